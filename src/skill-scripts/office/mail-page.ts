@@ -122,7 +122,7 @@ export async function printMail(
     await page.evaluate(`document.title = ${JSON.stringify(mail.fields.Subject ?? "")}`);
     await sayLanguages(page);
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
-    await keepOrder(page);
+    await keepOrder(page, true);
     await page.emulateMedia({ media: "print" });
     await page.evaluate(fitPictures, { width, height, usualHeight: height * USUAL_PICTURE_HEIGHT });
     await page.evaluate(keepNumbersWhole, NUMBER_IN_GROUPS);

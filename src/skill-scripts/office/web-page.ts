@@ -3,7 +3,7 @@ import path from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { PDFDocument } from "pdf-lib";
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
-import { asPrintedLine, directionOfLines } from "../../shared/text-direction/index.ts";
+import { asPrintedLine, directionOfLines, withTypedToLookRight } from "../../shared/text-direction/index.ts";
 import { type Environment, errorText } from "../base/index.ts";
 import { launchChromium, requirePlaywright } from "../web/browser/index.ts";
 import { linesOfPage, writeLinesOfPage } from "../web/in-page/lines-of-page.ts";
@@ -176,11 +176,17 @@ async function printedPercent(pdf: Buffer): Promise<number> {
   }
 }
 
-/** A browser shows "الصف 3-2" as 2-3, and who writes a page thinks of that for some of its numbers only. */
-export async function keepOrder(page: Page): Promise<void> {
+/**
+ * A browser shows "الصف 3-2" as 2-3, and who writes a page thinks of that for some of its numbers only. Whoever sent a mail may have typed
+ * them so that they look right.
+ */
+export async function keepOrder(page: Page, isReceived = false): Promise<void> {
   const found = await page.evaluateHandle(linesOfPage);
   const lines = await found.evaluate(({ lines }) => lines);
-  const written = lines.map(({ texts }) => texts.map((text) => text ?? "\n"));
+  const written = lines.map(({ texts, direction }) => {
+    const line = texts.map((text) => text ?? "\n");
+    return isReceived ? withTypedToLookRight(line, direction) : line;
+  });
   const isSetFromRight = lines.some(({ direction }) => direction === "rtl");
   const around = isSetFromRight
     ? undefined

@@ -8,6 +8,7 @@ import { elementsIn, OfficePackage } from "../office-package.ts";
 import { dropLeftovers } from "../package-links.ts";
 import { loadPicture } from "../picture.ts";
 import { shortList } from "../short-list.ts";
+import { writeNumbersAsNamed } from "../templates/numbers-as-read.ts";
 import { paragraphsIn, textOfParagraph } from "../templates/paragraphs.ts";
 import { writeAsGiven } from "../templates/phrases.ts";
 import { notFound, replacePhrases } from "../templates/replace-text.ts";
@@ -178,6 +179,7 @@ async function rewordSlide(
 ): Promise<void> {
   const parts = await partsOf(file, name);
   const paragraphs = parts.flatMap(paragraphsIn);
+  writeNumbersAsNamed(paragraphs, Object.keys(changes), null);
   writeAsGiven(paragraphs, Object.keys(changes));
   for (const one of paragraphs) if (!before.has(one)) before.set(one, textOfParagraph(one));
   const { missing } = replacePhrases(paragraphs, changes);

@@ -39,6 +39,7 @@ import { leaveOutEmptyLines, takeRoomToSign } from "./empty-lines.ts";
 import { openMergeFields } from "./merge-fields.ts";
 import { keepNumbersWhole } from "./narrow-cells.ts";
 import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
+import { writeNumbersAsRead } from "./numbers-as-read.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { writeAsGiven } from "./phrases.ts";
@@ -228,6 +229,8 @@ function fillPlaces(
   };
   if (!form)
     leaveOutEmptyLines(paragraphs, (text) => text.replace(PLACE, (_, name: string) => textFor(name)));
+  const withPlaces = paragraphs.filter((one) => one.localName === "p" && placesIn(one).length);
+  writeNumbersAsRead(withPlaces, styles);
   for (const paragraph of paragraphs) {
     const before = filled;
     replaceInParagraph(paragraph, PLACE, ({ 0: place, 1: name = "", input }) => {

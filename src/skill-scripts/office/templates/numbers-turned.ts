@@ -6,6 +6,7 @@ import {
   partsInOrder,
   turnsNumbers,
   withDigitsInOrder,
+  withTypedToLookRight,
 } from "../../../shared/text-direction/index.ts";
 import { distinct } from "../../../shared/values/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
@@ -28,13 +29,17 @@ import { addSign, directionSet, isNew, keepNumbers, runFromLeft } from "./turned
 const HOW_TO_MEND =
   'Readers see numbers turned here, as in 003-2027, since an Arabic word stands before them. Where the text is yours, name each number again with replace_text.cjs: {"2027-003": "2027-003"}.';
 
+/** Whoever wrote those has mended them. */
+const withoutTypedToLookRight = (line: string): string =>
+  withTypedToLookRight([line], "rtl", ({ text }) => "0".repeat(text.length)).join("");
+
 /** What the agent is told of them in a letter or on slides. A workbook's cells may be data. */
 export async function numbersInText(content: Uint8Array, name: string) {
   const file = await OfficePackage.open(content, name);
   await keepSidesOfRuns(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
-  const texts = distinct(lines.filter((line) => turnsNumbers(line)).map(asTyped));
+  const texts = distinct(lines.filter((line) => turnsNumbers(withoutTypedToLookRight(line))).map(asTyped));
   return texts.length > 0 && { numbersTurned: { texts: shortList(texts, 20), message: HOW_TO_MEND } };
 }
 

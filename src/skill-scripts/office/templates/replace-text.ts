@@ -105,6 +105,7 @@ import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { beginPages, partPages } from "./new-pages.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { addRows, fillEmptyCell } from "./new-rows.ts";
+import { writeNumbersAsNamed } from "./numbers-as-read.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
@@ -184,6 +185,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     : null;
   openSigns(await textPartsOf(file));
   const allText = (await textPartsOf(file)).flatMap(paragraphsIn);
+  writeNumbersAsNamed(allText, Object.keys(changesGiven ?? {}), await stylesIn(file));
   const numbers = changesGiven && canHaveNotes ? await clauseNumbersIn(file) : null;
   const asked =
     changesGiven && numbers

@@ -85,6 +85,28 @@ test.each([
   expect(`${number}`).toMatch(/w:ascii="Naskh".*<w:sz w:val="28"\/><w:szCs w:val="28"\/><w:rtl w:val="0"\/>/);
 });
 
+test("a number that was typed the other way round looks as it did where its line changes, and is found as it is read", async () => {
+  const { at, write, run, texts } = desk();
+  const paragraph = (text: string) =>
+    new Paragraph({ bidirectional: true, children: [new TextRun({ text, rightToLeft: true })] });
+  const lines = ["هاتف 4471-882-055 {{name}}", "المنسقة: 9920 331 050", "الإدارة: 4567890-011"].map(
+    paragraph,
+  );
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children: lines }] })));
+  expect(await numbersInText(readFileSync(at("a.docx")), "a.docx")).toBe(false);
+  write("data.json", { name: "المديرة" });
+  write("b.json", { المنسقة: "المشرفة", "011-4567890": "011-4567891" });
+  await run(fillTemplate, "a.docx data.json b.docx");
+  await run(replaceText, "b.docx b.json c.docx");
+  expect(await texts("c.docx")).toEqual([
+    ...[
+      "هاتف \u200e055-882-4471 المديرة",
+      "المشرفة: \u200e050\u00a0331\u00a09920",
+      "الإدارة: \u200e011-4567891",
+    ],
+  ]);
+});
+
 test("the bar beside a quotation stands where its lines begin, also after a translation and back", async () => {
   const { at, write, run } = desk();
   const [english, arabic] = ["Girls need sleep.", "البنات يحتجن إلى النوم."];
