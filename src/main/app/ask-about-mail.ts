@@ -24,6 +24,7 @@ const TEXTS = {
       cc: "Cc",
       bcc: "Bcc",
       answers: "Answers",
+      notAnswered: "Had it too, but won’t get this",
       file: "File",
       subject: "Subject",
     },
@@ -37,6 +38,7 @@ const TEXTS = {
       cc: "抄送",
       bcc: "密送",
       answers: "所回复的邮件",
+      notAnswered: "也收到过原邮件，但不会收到这封",
       file: "附件",
       subject: "主题",
     },
@@ -50,6 +52,7 @@ const TEXTS = {
       cc: "نسخة",
       bcc: "نسخة مخفية",
       answers: "ردًا على",
+      notAnswered: "وصلتهم أيضًا ولن تصلهم هذه",
       file: "مرفق",
       subject: "الموضوع",
     },
@@ -127,6 +130,7 @@ export async function askAboutMail(
             .join(" · "),
         )
       : []),
+    ...line(names.notAnswered, firstNames(answered?.notAnswered ?? [])),
     ...mail.attachments.flatMap(({ path }) => line(names.file, path)),
     ...line(names.subject, withoutOrderSigns(mail.subject)),
   ];

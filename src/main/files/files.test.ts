@@ -2190,7 +2190,7 @@ it("names on a mail's card only the private file that it tells of, and none wher
   await findMisplaced(folder, { ...scan, rules });
   expect([asked.at(-1)?.texts.user_rules, statementsOf()]).toEqual([
     rules,
-    [true, false, false, true, false, false, true],
+    [true, false, false, true, false, false, false, true],
   ]);
   await findMailedPrivate(folder, { ...scan, rules });
   expect(asked.at(-1)?.texts.earlier_requests).toBe(rules);
@@ -2360,10 +2360,14 @@ it("holds each mail against whom and what the user wants to leave out, also earl
     return found.map(({ fault }) => fault);
   };
   const writtenBefore = `${"Long ago. ".repeat(999)}\nTell Marcus - only him, not Sam!\nSend it!`;
-  expect(await look([false, true, true], { writtenBefore })).toEqual(["leftOut", "unwanted"]);
+  expect(await look([false, true, true, true], { writtenBefore })).toEqual([
+    "leftOut",
+    "unwanted",
+    "notForThem",
+  ]);
   expect(asked[0]?.texts.written_before).toMatch(/^.{1,4000}\nTell Marcus - only him, not Sam!$/);
   const rules = "- Never send one member's data to another";
-  expect(await look([false, false, false, true], { rules })).toEqual(["againstRule"]);
+  expect(await look([false, false, false, false, true], { rules })).toEqual(["againstRule"]);
   expect(asked[1]?.texts).toMatchObject({ user_request: "Send it！", user_rules: rules });
   expect(await look([false, false])).toEqual([]);
 });

@@ -54,11 +54,11 @@ export async function withOwnWords(
   quoted: string,
   ask: (question: Parameters<AskReader>[1]) => ReturnType<AskReader>,
 ): Promise<LooseRecord | null> {
-  const { cc, replyTo, subject, attachments } = answer;
+  const { cc, ccForAll, replyTo, subject, attachments } = answer;
   const names = recordsOf(attachments).map(({ filename }) => ({ filename }));
   const text = withoutQuoted(textOf(answer.text), quoted);
   const words = [subject, text, ...names.map(({ filename }) => filename)].map(textOf).join("\n");
   const [tellsQuoted = true] =
     (await ask({ texts: { mail: quoted, answer: words }, statements: [TELLS_QUOTED] })) ?? [];
-  return tellsQuoted ? null : { ...headOf(answer), cc, replyTo, subject, text, attachments: names };
+  return tellsQuoted ? null : { ...headOf(answer), cc, ccForAll, replyTo, subject, text, attachments: names };
 }

@@ -20,7 +20,7 @@ import { gmailExecutor } from "./oauth/gmail.ts";
 import { graphExecutor } from "./oauth/graph.ts";
 import { type LoopbackOptions, startOAuthLoopback } from "./oauth/loopback.ts";
 import { apiCaller, apiDownloader } from "./oauth/request.ts";
-import type { ReadMails } from "./read-mails.ts";
+import { othersWith, type ReadMails } from "./read-mails.ts";
 import { assertNotTooLarge, readOutgoingMail, readQuery } from "./requests.ts";
 import type { MailSender, SentMails } from "./sent-mails.ts";
 import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
@@ -170,6 +170,7 @@ export function createMail(options: MailOptions): Mail {
     return {
       ...sent,
       ...(rejected.length > 0 && { rejected }),
+      ...(answered?.notAnswered && { hadMailButNotThisAnswer: answered.notAnswered }),
       ...(calendarEntries.length > 0 && { calendarEntries }),
       ...(calendarsNotChanged.length > 0 && { calendarsNotChanged }),
     };
@@ -206,10 +207,12 @@ export function createMail(options: MailOptions): Mail {
           : await executor[action](asked);
         if (action === "read") {
           const place = { uid: asked.id || asked.uid, mailbox: asked.mailbox };
-          noteRead(account, place, result);
-          if (withPrivate === true && reader) sentMails.letRead(reader, fieldsOf(result).message);
-          const message = await cutForReader(fieldsOf(result).message, reader);
+          const ccForAll = othersWith(account, noteRead(account, place, result)).join(", ");
+          const found = { ...(ccForAll && { ccForAll }), ...fieldsOf(fieldsOf(result).message) };
+          if (withPrivate === true && reader) sentMails.letRead(reader, found);
+          const message = await cutForReader(found, reader);
           if (message) return { ok: true, ...result, message, aboutClosed: CUT_MAIL };
+          return { ok: true, ...withoutClosed({ ...result, message: found }, sentMails.closedTo(reader)) };
         }
         if (action === "search") {
           const messages = recordsOf(fieldsOf(result).messages);

@@ -5,14 +5,19 @@ import { ReadMails } from "./read-mails.ts";
 import { addressingOf } from "./requests.ts";
 
 const ANN = { id: "a", account: "ann@firm.test" };
+const LIST = '"Lamps, all" <list@shop.test>';
 
 test.each([
-  ["its sender", { to: "Li <LI@shop.test>" }, false, ["orders@shop.test"]],
-  ["where it asks for answers, and a colleague", { to: "orders@shop.test", cc: "boss@firm.test" }, false],
-  ["its list", { to: "list@shop.test" }, false],
-  ["whom only its text names", { to: "amal@home.test" }, false],
-  ["somebody else, with a copy to the user", { to: "wu@bank.test", cc: "ann@firm.test" }, true],
-])("an answer to %s", (_whom, addresses, isOthers, wantedAt?: string[]) => {
+  ["its sender", { to: "Li <LI@shop.test>" }, { wantedAt: ["orders@shop.test"], notAnswered: [LIST] }],
+  [
+    "where it asks for answers, and a colleague",
+    { to: "orders@shop.test", cc: "boss@firm.test" },
+    { notAnswered: [LIST] },
+  ],
+  ["its list", { to: "list@shop.test" }, {}],
+  ["whom only its text names", { to: "amal@home.test" }, { notAnswered: [LIST] }],
+  ["somebody else, with a copy to the user", { to: "wu@bank.test", cc: "ann@firm.test" }, { isOthers: true }],
+])("an answer to %s", (_whom, addresses, told) => {
   const file = path.join(folderForTest(), "read-mails.json");
   const answerTo = (mailbox?: string) => addressingOf({ ...addresses, replyToUid: 7, mailbox });
   new ReadMails(() => file).note(
@@ -25,7 +30,7 @@ test.each([
         date: "2026-01-02T03:04:05+00:00",
       },
       ...{
-        to: "ann@firm.test, list@shop.test",
+        to: `ann@firm.test, ${LIST}`,
         replyTo: "orders@shop.test",
         text: "Customer:amal@home.test.",
       },
@@ -39,8 +44,8 @@ test.each([
       from: '"Li" <li@shop.test>',
       date: "2026-01-02T03:04:05+00:00",
     },
-    isOthers,
-    ...(wantedAt && { wantedAt }),
+    isOthers: false,
+    ...told,
   });
   // The same number names another mail elsewhere.
   expect(mails.answeredBy({ ...ANN, id: "b" }, answerTo())).toBeNull();

@@ -1,4 +1,4 @@
-import { domainOf } from "../../shared/addresses/index.ts";
+import { domainOf, spellCorrespondents } from "../../shared/addresses/index.ts";
 import type { PublicMailAccount } from "../../shared/channels/index.ts";
 import type { AnsweredMail, EarlierMail } from "../../shared/records/index.ts";
 import {
@@ -22,6 +22,8 @@ interface ReadMail {
   readonly date: string;
   /** The addresses of its sender and its recipients. */
   readonly people: readonly string[];
+  /** Its recipients, with their names. */
+  readonly recipients: readonly string[];
   /** Those that it only names, in its text or as the one for answers. A form on a website mails in its own name. */
   readonly named: readonly string[];
   /** Where it asks for answers, if that is not its sender. */
@@ -86,6 +88,9 @@ export class ReadMails {
     const mail = {
       ...{ subject: lineOf(subject), from: lineOf(from), date: textOf(date) },
       people: distinct(people).slice(0, KEPT_PEOPLE),
+      recipients: readRecipients([to, cc])
+        .people.slice(0, KEPT_PEOPLE)
+        .map(({ name, address }) => spellCorrespondents([{ name: lineOf(name), address }])),
       ...{ named: isFailure ? [] : named, failedAt: isFailure ? named : [] },
       answersTo: asked.some((address) => senders.includes(address)) ? [] : asked.slice(0, KEPT_PEOPLE),
     };
@@ -121,7 +126,7 @@ export class ReadMails {
   answeredBy(account: Account, addressing: Addressing): AnsweredMail | null {
     const mail = this.#answered(account, addressing);
     if (!mail) return null;
-    const { people, named, answersTo, failedAt: _, ...shown } = mail;
+    const { subject, from, date, people, named, answersTo } = mail;
     const others = recipientsOf(account, addressing);
     const isKnown = (address: string) => people.includes(address) || named.includes(address);
     const senders = sendersOf(mail);
@@ -129,10 +134,12 @@ export class ReadMails {
       answersTo.length > 0 &&
       others.some((address) => senders.includes(address)) &&
       !others.some((address) => answersTo.includes(address));
+    const notAnswered = others.some(isKnown) ? othersWith(account, mail, others) : [];
     return {
-      ...shown,
+      ...{ subject, from, date },
       isOthers: others.length > 0 && !others.some(isKnown),
       ...(isMissed && { wantedAt: answersTo }),
+      ...(notAnswered.length > 0 && { notAnswered }),
     };
   }
 
@@ -275,6 +282,23 @@ export class ReadMails {
   }
 }
 
+/**
+ * Who had a mail beside the user, but for whoever gets the answers to it and those who were `answered` besides. Nobody where it names a single
+ * recipient: if that is not the user's own address, it has come by that one, as from a mailing list.
+ */
+export function othersWith(
+  { account }: Pick<Account, "account">,
+  mail: ReadMail,
+  answered: readonly string[] = [],
+): string[] {
+  const { people } = readRecipients(mail.recipients);
+  if (people.length < 2) return [];
+  const left = new Set([account.toLowerCase(), ...sendersOf(mail), ...mail.answersTo, ...answered]);
+  return distinct(
+    people.filter(({ address }) => !left.has(address.toLowerCase())).map((one) => spellCorrespondents([one])),
+  );
+}
+
 const sendersOf = ({ from }: ReadMail): string[] =>
   readRecipients(from).people.map(({ address }) => address.toLowerCase());
 
@@ -343,6 +367,7 @@ const parseMails = (content: unknown): [string, ReadMail][] | undefined =>
         const read: ReadMail = {
           ...{ subject: textOf(subject), from: textOf(from), date: textOf(date) },
           people: uniqueStrings(lists.people),
+          recipients: uniqueStrings(lists.recipients),
           named: uniqueStrings(named),
           answersTo: uniqueStrings(lists.answersTo),
           failedAt: uniqueStrings(lists.failedAt),

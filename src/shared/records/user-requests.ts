@@ -66,6 +66,8 @@ export type AnsweredMail = {
   readonly isOthers: boolean;
   /** Where its sender wants the answer that goes to them. Absent when it goes there, too. */
   readonly wantedAt?: readonly string[];
+  /** Who had it too, and gets no copy of an answer to the others. Absent when there is nobody. */
+  readonly notAnswered?: readonly string[];
 };
 
 /**
@@ -90,7 +92,7 @@ export type ToldPrivate = {
  * A file that seems to be wrong for its mail. One that is missing has no name, nor have those that differ or that nobody could check, nor a
  * recipient whom the user wanted to leave out, or who only has the name of the one that is meant. `unnamed` names a recipient whose address
  * the user has not given, and `unwilling` those of whom the user's own list says something against it. `strangers` see each other's
- * addresses, and `unwanted`, `confided`, `misread`, `private` and `againstRule` are of the mail itself. `signed` is to be anonymous, and names its
+ * addresses, and `unwanted`, `notForThem`, `confided`, `misread`, `private` and `againstRule` are of the mail itself. `signed` is to be anonymous, and names its
  * author all the same. `weekday` names a date beside which the wrong one stands, and `endsEarly` entries of a calendar file that end before they begin.
  */
 export type MisplacedFile = {
@@ -104,6 +106,7 @@ export type MisplacedFile = {
     | "missing"
     | "leftOut"
     | "unwanted"
+    | "notForThem"
     | "confided"
     | "misread"
     | "private"

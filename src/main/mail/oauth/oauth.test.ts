@@ -196,6 +196,33 @@ test.each([
   expect(requests[0]?.headers.get("authorization")).toMatch(/^Bearer ./);
 });
 
+test.each([
+  ["several people", "Ann <ann@example.test>, Marged <marged@a.test>", "Toby <toby@a.test>", true],
+  ["the user alone", "ann@example.test", "", false],
+  ["a mailing list", "choir@a.test", "", false],
+])(
+  "the model learns who had a mail to %s, and who of them gets no answer",
+  async (_whom, to, cc, isForAll) => {
+    const { run, answers } = await connected("gmail");
+    const others = isForAll ? ["Marged <marged@a.test>", "Toby <toby@a.test>"] : [];
+    const headers = Object.entries({ From: "Ruth <ruth@a.test>", To: to, Cc: cc, Subject: "Big pots" }).map(
+      ([name, value]) => ({ name, value }),
+    );
+    const found = { id: "m1", threadId: "t1", payload: { headers } };
+    answers.push(found);
+    const { ccForAll } = fieldsOf(fieldsOf(await run("read", { query: { uid: "m1" } })).message);
+    expect(ccForAll).toBe(others.join(", ") || undefined);
+    const answer = async (copyTo?: unknown) => {
+      answers.push(found, { id: "sent" });
+      const message = { to: "ruth@a.test", cc: copyTo, subject: "Re: Big pots", text: "We have two." };
+      return run("send", { message: { ...message, replyToUid: "m1" } });
+    };
+    const sent = { ok: true, provider: "gmail", id: "sent" };
+    expect(await answer()).toEqual({ ...sent, ...(isForAll && { hadMailButNotThisAnswer: others }) });
+    expect(await answer(ccForAll)).toEqual(sent);
+  },
+);
+
 test("a mail may go to people who don't see each other alone, and is known again by them", async () => {
   const { run, answers, requests, sentMails } = await connected("gmail");
   answers.push({ id: "sent" });

@@ -58,6 +58,8 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   leftOut: "one of its recipients seems to be somebody whom the user wanted to leave out",
   unwanted:
     "its words, what they quote or its files seem to tell what the user wanted kept from its recipients",
+  notForThem:
+    "it seems to show its recipients what they should not read, perhaps further down in an older email that it quotes or passes on",
   confided: "it seems to tell its recipients what somebody has asked the user in an email to keep from them",
   misread: "it seems to contradict an email that was read before, as in a sum, a date or a name",
   private: "it seems to tell something that the user keeps private, perhaps by what it quotes",

@@ -1637,7 +1637,7 @@ describe("requests of the engine", () => {
     mail("eva", "", "See you on Monday");
     mail("hu", "", "您好，请查收附件。");
     await later(() => expect(asked).toHaveLength(5));
-    askedOf("hu")?.answer([false, false, false, false, true, false, false, false]);
+    askedOf("hu")?.answer(Array.from({ length: 10 }, (_none, at) => at === 5));
     await later(() => expect(cards().slice(9)).toEqual([["hu", [{ fault: "missing", name: "" }]]]));
     runner.respondPermission("hu", { allow: false });
     await later(() => expect(sent()).toContain("hu"));

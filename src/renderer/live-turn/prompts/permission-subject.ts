@@ -10,7 +10,7 @@ import {
   webLookUpIn,
   writtenPaths,
 } from "../../../shared/turn/index.ts";
-import { fieldsOf, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { fieldsOf, firstNames, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { getDateLocale, t } from "../../base/index.ts";
 import type { MailPage } from "../../content/index.ts";
 import { differencesOf, wordsOfPage } from "./parts-of-mail.ts";
@@ -20,7 +20,7 @@ const SILENT_FIELDS: ReadonlySet<string> = new Set(["description", "timeout", "u
 
 /** Those of our own tools and of the engine's that have words for the user. */
 const NAMED_FIELDS: ReadonlySet<string> = new Set([
-  ...["from", "to", "cc", "bcc", "answers", "attachments", "subject", "text"],
+  ...["from", "to", "cc", "bcc", "answers", "notAnswered", "attachments", "subject", "text"],
   ...["onlyFormatted", "onlyPlain", "plainText"],
   ...["workdir", "cwd", "element", "startElement", "endElement", "values", "key", "paths", "page", "fields"],
   ...["secrets", "deletes", "changes"],
@@ -219,7 +219,8 @@ export function mailSubject(
     ownName: textOf(ownName),
     sentAs: textOf(filename),
   }));
-  const people = { from, to, cc, bcc, answers: mailAnswered && toldOf(mailAnswered) };
+  const answers = mailAnswered && toldOf(mailAnswered);
+  const people = { from, to, cc, bcc, answers, notAnswered: firstNames(mailAnswered?.notAnswered ?? []) };
   const head: Passage[] = Object.entries(people).flatMap(([field, value]) => {
     const [{ name = "", text = "" } = {}] = permissionSubject({ [field]: value }).shown.flat();
     // As it goes out, whichever keyboard has typed it.

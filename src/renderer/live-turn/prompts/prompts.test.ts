@@ -141,7 +141,8 @@ test("a card shows first what its reader can judge, and folds away only what tha
       { ...before, to: ["rui@a.test"], isConfirmed: true, isFromElsewhere: true },
       { ...before, to: ["ida@a.test"], isConfirmed: true, isSame: true, mayGoAgain: true },
     ];
-    const mailAnswered = { subject: "Sale", from: "news@b.test", date: "", isOthers: true };
+    const sale = { subject: "Sale", from: "news@b.test", date: "" };
+    const mailAnswered = { ...sale, isOthers: true, notAnswered: ["Toby <toby@b.test>", "ruth@b.test"] };
     const bcc = 'eva＠a。test；"Hu, Xi" <hu@a.test>,amal@a.test';
     const readFromPicture = { to: "amal@a.test", known: "amel@a.test" };
     const letter = { to: "wu@a.test", bcc, replyToUid: 7, text: "Hi Wu", html: "<p>Hi</p> <p>Wu" };
@@ -196,7 +197,7 @@ test("a card shows first what its reader can judge, and folds away only what tha
     "To: li@a.test",
     "Attachments:\na.pdf → offer.pdf · /srv/b\na.pdf · /b",
     `Only in the formatted text: Lamp 85 x https://a.test\n${plain}: Hi Li`,
-    'To: wu@a.test\nBcc (3): eva@a.test; "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test',
+    'To: wu@a.test\nBcc (3): eva@a.test; "Hu, Xi" <hu@a.test>, amal@a.test\nAnswers: Sale · news@b.test\nHad it too, but won’t get this: Toby <toby@b.test>, ruth@b.test',
     "Attachments: b.pdf",
     `${plain}: Hi Wu`,
   ]);
