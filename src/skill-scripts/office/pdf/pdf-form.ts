@@ -1,11 +1,14 @@
 import {
   PDFCheckBox,
+  type PDFDict,
   type PDFDocument,
   PDFDropdown,
   type PDFField,
+  PDFHexString,
   PDFName,
   PDFOptionList,
   PDFRadioGroup,
+  PDFString,
   PDFTextField,
 } from "pdf-lib";
 import * as z from "zod";
@@ -69,7 +72,13 @@ async function describeAll(fields: readonly PDFField[], pdf: PDFDocument, conten
       const page = pages.findIndex((all) => all.some((one) => pdf.context.lookup(one) === widget.dict)) + 1;
       const { x, y, width, height } = widget.getRectangle();
       const isTicked = field instanceof PDFCheckBox || field instanceof PDFRadioGroup;
-      return page ? [{ page, left: x, right: x + width, bottom: y, top: y + height, isTicked }] : [];
+      const value = isTicked && stateOf(field).options && widget.getOnValue()?.decodeText();
+      const ownWords = [field.getName(), tooltipOf(field.acroField), tooltipOf(widget), value || ""].join(
+        " ",
+      );
+      return page
+        ? [{ page, left: x, right: x + width, bottom: y, top: y + height, isTicked, ownWords }]
+        : [];
     }),
   );
   const labels = await printedLabels(content, placed.flat());
@@ -79,7 +88,12 @@ async function describeAll(fields: readonly PDFField[], pdf: PDFDocument, conten
     const [first] = boxes;
     return {
       name: field.getName(),
-      ...(own.length > 1 && own.length === state.options?.length ? { optionLabels: own } : { label: own[0] }),
+      ...own[0],
+      ...(own.length > 1 &&
+        own.length === state.options?.length && {
+          label: undefined,
+          optionLabels: own.map(({ label }) => label),
+        }),
       ...state,
       required: field.isRequired(),
       ...(first && {
@@ -91,14 +105,41 @@ async function describeAll(fields: readonly PDFField[], pdf: PDFDocument, conten
   });
 }
 
+/** What its author has a reader say of it. */
+function tooltipOf({ dict }: { readonly dict: PDFDict }): string {
+  const text = dict.lookup(PDFName.of("TU"));
+  return text instanceof PDFString || text instanceof PDFHexString ? text.decodeText() : "";
+}
+
 function stateOf(field: PDFField): { type: string; value?: Value | undefined; options?: string[] } {
   if (field instanceof PDFTextField) return { type: "text", value: field.getText() ?? "" };
-  if (field instanceof PDFCheckBox) return { type: "checkbox", value: field.isChecked() };
+  if (field instanceof PDFCheckBox) {
+    const options = [...new Set(ticksOf(field).map(({ value }) => value))];
+    // Boxes of one name with a value each, of which one can be ticked.
+    if (options.length > 1) {
+      const value = field.acroField.getValue().decodeText();
+      return { type: "choice", value: options.find((one) => one === value), options };
+    }
+    return { type: "checkbox", value: field.isChecked() };
+  }
   if (field instanceof PDFRadioGroup)
     return { type: "choice", value: field.getSelected(), options: field.getOptions() };
   if (field instanceof PDFDropdown || field instanceof PDFOptionList)
     return { type: "choice", value: field.getSelected()[0], options: field.getOptions() };
   return { type: "not fillable" };
+}
+
+const ticksOf = (field: PDFCheckBox) =>
+  field.acroField.getWidgets().flatMap((widget) => {
+    const ticked = widget.getOnValue();
+    return ticked ? [{ widget, ticked, value: ticked.decodeText() }] : [];
+  });
+
+function tickOne(field: PDFCheckBox, value: string): void {
+  for (const { widget, ticked, value: own } of ticksOf(field)) {
+    if (own === value) field.acroField.dict.set(PDFName.of("V"), ticked);
+    widget.setAppearanceState(own === value ? ticked : PDFName.of("Off"));
+  }
 }
 
 function setValue(field: PDFField, value: Value): void {
@@ -107,6 +148,7 @@ function setValue(field: PDFField, value: Value): void {
   if (field instanceof PDFTextField) field.setText(String(value));
   else if (field instanceof PDFRadioGroup || field instanceof PDFDropdown || field instanceof PDFOptionList)
     field.select(String(value));
+  else if (field instanceof PDFCheckBox && options) tickOne(field, String(value));
   else if (field instanceof PDFCheckBox && typeof value === "boolean") field[value ? "check" : "uncheck"]();
   else
     throw new Error(
