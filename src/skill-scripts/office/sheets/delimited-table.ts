@@ -11,13 +11,13 @@ import { readTable } from "../../../shared/text-files/index.ts";
 import { withPlainDigits } from "../../../shared/values/index.ts";
 import { CJK_FONT, hasChinese, LATIN_FONT, textWidth } from "../look.ts";
 import { refusal } from "../office-call.ts";
-import { datesIn } from "../templates/dates.ts";
 import { type Amounts, amountsIn, readAmount } from "./amounts-with-marks.ts";
 import { areWithComma, areWithThousands, figureIn, isAmount, isUnclear } from "./figures-as-text.ts";
 import { halfOfDay } from "./names-of-times.ts";
 import { columnWidth } from "./row-heights.ts";
 import { streamed } from "./streamed-workbook.ts";
 import { DAY_MS, FIRST_DAY, momentIn, timeNumber } from "./times.ts";
+import { areDays } from "./typed-days.ts";
 
 const MAX_ROWS = 2 ** 20;
 const SAMPLE_BYTES = 4096;
@@ -223,23 +223,8 @@ function readerOf(
     amounts?.texts.some(isLeft) ||
     figures.some((text) => isLeft(text) && (hasNumbers ? isAmount(text) : isUnclear(text)));
   const datesLeft =
-    isUnsure ?? (leavesDays(column.slice(1).filter((text) => text && isLeft(text))) ? "unread" : undefined);
+    isUnsure ?? (areDays(column.slice(1).filter((text) => text && isLeft(text))) ? "unread" : undefined);
   return { read, leavesAmounts, takesThousands, ...(datesLeft && { datesLeft }) };
-}
-
-const MOST_TRIED = 100;
-/** Such as its weekday, its time zone or "o'clock". */
-const MOST_LETTERS_BESIDE = 9;
-
-/** Whether most texts that are left in a column say a day, in any writing. */
-function leavesDays(left: readonly string[]): boolean {
-  const tried = left.slice(0, MOST_TRIED);
-  const days = tried.filter((text) => {
-    const [date] = datesIn(text);
-    const beside = date ? text.slice(0, date.start) + text.slice(date.end) : text;
-    return date && (beside.match(/\p{L}/gu) ?? []).length <= MOST_LETTERS_BESIDE;
-  });
-  return 2 * days.length > tried.length;
 }
 
 /** A clock of twelve hours as one of 24, with what its format is to say. Null for any other text. */

@@ -97,7 +97,7 @@ export async function growCharts(
     const isSure = (hasOwn && !headings.length) || (await goesOn(added, headings));
     const [first] = values;
     const leave = async (cells: Range) => {
-      left.push([await placeOf(workbook, parts, name), written(cells)]);
+      left.push([await placeOfChart(workbook, parts, name), written(cells)]);
     };
     const isLonger = isSure && longer.length > 0;
     if (first && (isBehindNew(first, isNew) || (isLonger && (await isPart(first, isRow(first)))))) {
@@ -144,7 +144,7 @@ export async function growPickedCells(
 }
 
 /** Its upper left cell, its title and its part, in which its cells can be changed. */
-async function placeOf(
+export async function placeOfChart(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   chart: string,

@@ -25,7 +25,9 @@ import {
   edited,
   type SheetCell,
   scanSheet,
+  withBlankCells,
 } from "./sheet-text.ts";
+import { isOfValues } from "./taken-along.ts";
 
 /** `parts` names each sheet's part. Refused while a formula elsewhere reads nothing but what would go. */
 export async function removeLines(
@@ -217,9 +219,7 @@ function cutChart(part: Awaited<ReturnType<OfficePackage["part"]>>, removal: Rem
       const parent = one.parentNode as typeof one;
       remove(...elementsIn(parent, "numCache"), ...elementsIn(parent, "strCache"));
     }
-    const isEmpty = references.some(
-      (one) => one.textContent?.includes(GONE) && one.parentNode?.parentNode?.localName === "val",
-    );
+    const isEmpty = references.some((one) => one.textContent?.includes(GONE) && isOfValues(one));
     if (isEmpty) remove(series);
   }
 }
@@ -243,12 +243,13 @@ function heirsOfMerged(xml: string, removal: Removal): Map<string, string> {
   return heirs;
 }
 
-function sheetWithout(xml: string, sheet: string, removal: Removal): string {
+function sheetWithout(written: string, sheet: string, removal: Removal): string {
   const isOwn = sheet === removal.sheet;
   const lineOf = ({ row, column }: { row: number; column: number }) => (removal.isColumn ? column : row);
   const edits: Edit[] = [];
   const withFormula: SheetCell[] = [];
-  const heirs = isOwn ? heirsOfMerged(xml, removal) : new Map<string, string>();
+  const heirs = isOwn ? heirsOfMerged(written, removal) : new Map<string, string>();
+  const xml = withBlankCells(written, [...heirs.values()]);
   const texts = new Map<string, string>();
   let [from, to] = [xml.length, xml.length];
   scanSheet(xml, {
@@ -298,7 +299,7 @@ function sheetWithout(xml: string, sheet: string, removal: Removal): string {
     const text = formulas.textOf(cell);
     const tag = /^<([^\s/>]+)/.exec(cell.formula)?.[1] ?? "f";
     // One that fills several cells names them.
-    const written =
+    const moved =
       text === null
         ? cell.formula
             .replace(
@@ -310,7 +311,7 @@ function sheetWithout(xml: string, sheet: string, removal: Removal): string {
               (_, head: string, own: string) => head + escapeXml(without(decodeXml(own))),
             )
         : `<${tag}>${escapeXml(without(text))}</${tag}>`;
-    edits.push({ start, end: start + cell.formula.length, text: written });
+    edits.push({ start, end: start + cell.formula.length, text: moved });
   }
   const inFormula = (_: string, head: string, text: string) => head + escapeXml(without(decodeXml(text)));
   const around = (text: string) => {

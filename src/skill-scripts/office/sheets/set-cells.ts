@@ -35,7 +35,7 @@ import { filtersToApply, widenFilter } from "./filters.ts";
 import { formulasOnFormerEnds } from "./former-ends.ts";
 import { formerRows } from "./former-rows.ts";
 import { formulasByPlace, SheetFormulas } from "./formulas.ts";
-import { growCharts, growPickedCells } from "./growing-charts.ts";
+import { growCharts, growPickedCells, placeOfChart } from "./growing-charts.ts";
 import { growChoices } from "./growing-choices.ts";
 import { growNames } from "./growing-names.ts";
 import {
@@ -73,6 +73,7 @@ import { areFirst, insertLines } from "./inserted-lines.ts";
 import { linkNamedWorkbooks, moveLinks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
 import { isLockedSheet, lockedAmong } from "./locked-cells.ts";
+import { withLinesInGroups, withoutNamesOfGroups } from "./merged-groups.ts";
 import { lineAfter } from "./moved-cells.ts";
 import { codesLacking, summariesByCode } from "./new-codes.ts";
 import { judgedSections, leaveSectionsApart } from "./new-headings.ts";
@@ -116,6 +117,7 @@ import {
 import { refusePartedLists, sortRows } from "./sorted-rows.ts";
 import { sumsOneByOne } from "./sums-one-by-one.ts";
 import { fitTables } from "./table-headers.ts";
+import { chartsEmptied, tablesCut } from "./taken-along.ts";
 import { textsThatLookAlike } from "./texts-alike.ts";
 import { textsInCharts } from "./texts-in-charts.ts";
 import { withTextsLikeOthers } from "./texts-like-others.ts";
@@ -229,7 +231,11 @@ async function removeAll(
 ) {
   const alone = await namesWithoutTotals(workbook, parts, removals);
   const counting = await formulasThatCount(workbook, removals);
+  const cut = await tablesCut(workbook, parts, removals);
+  const emptied = await chartsEmptied(workbook, removals);
   await removeLines(workbook, parts, removals);
+  const charts: string[] = [];
+  for (const chart of emptied) charts.push(await placeOfChart(workbook, parts, chart));
   const fromOthers = await rowsTakenFromOthers(
     counting,
     { content, placeAfter: placesAfter(removals) },
@@ -245,6 +251,8 @@ async function removeAll(
   });
   return {
     ...{ removed, recalcNeeded: true },
+    ...listed("tablesCut", cut),
+    ...(charts.length && { chartsEmptied: charts }),
     ...(alone.length && { namesWithoutTotals: listedCells(alone) }),
     ...(await readingElsewhere(workbook, parts, places, fromOthers)),
   };
@@ -339,8 +347,13 @@ async function changeAll(
       const places = placesLike(await workbook.text(parts.get(sheet) ?? ""), column, like, given);
       request.changes = [...request.changes, ...places];
     }
-  for (const [sheet, request] of requests)
-    request.changes = await withTextsLikeOthers(workbook, parts.get(sheet) ?? "", request.changes);
+  const datesAmongTexts: [string, string][] = [];
+  for (const [sheet, request] of requests) {
+    const part = parts.get(sheet) ?? "";
+    const { changes, unlike } = await withTextsLikeOthers(workbook, part, request.changes, styles);
+    request.changes = changes;
+    for (const [cell, text] of unlike) datesAmongTexts.push([`${sheet}!${cell}`, text]);
+  }
   const wanted = new Map([...requests].map(([sheet, request]) => [sheet, request.changes]));
   for (const [sheet, told] of await withResults(workbook, parts, wanted, styles))
     (requests.get(sheet) as SheetRequest).changes = told;
@@ -456,6 +469,7 @@ async function changeAll(
     ...(written.formulasReplaced.length && listed("formulasReplaced", formulasReplaced(before, requests))),
     ...(written.unitsToCheck.length && { unitsToCheck: listedCells(written.unitsToCheck) }),
     ...(written.datesAsText.length && { datesAsText: listedCells(written.datesAsText) }),
+    ...listed("datesAmongTexts", datesAmongTexts),
     ...(written.figuresAsText.length && { figuresAsText: listedCells(written.figuresAsText) }),
     ...datesTooEarly(written.datesTooEarly),
     ...(await numbersTurned(workbook, requests)),
@@ -467,6 +481,8 @@ async function changeAll(
     ...(written.textsCutOff.length && { textsCutOff: listedCells(written.textsCutOff) }),
     ...(grown.charts && { chartsGrown: grown.charts }),
     ...listed("chartsNotGrown", grown.chartsLeft),
+    ...listed("mergedCellsGrown", written.mergedCellsGrown),
+    ...listed("columnsWithoutGroup", written.withoutGroup),
     ...listed("namesGrown", grown.names.grown),
     ...listed("choicesGrown", grown.choices),
     ...left,
@@ -590,6 +606,7 @@ async function writeValues(
     inLockedSheets: [],
     textsCutOff: [],
   };
+  const [mergedCellsGrown, withoutGroup]: [[string, string][], [string, string][]] = [[], []];
   const shared = parts.size ? await textsInCommon(workbook) : [];
   const entryIn = entryFinder(before, (sheet) => requests.get(sheet)?.changes ?? [], shared);
   for (const [sheet, part] of parts) {
@@ -599,6 +616,7 @@ async function writeValues(
       workbook.write(part, withoutResults(xml, { keepsErrors: true }));
       continue;
     }
+    wanted.changes = withoutNamesOfGroups(xml, wanted.changes, shared);
     const asWritten = isReversedSheet(xml) ? asRemarkFromRight : asRemark;
     wanted.changes = wanted.changes.map((change) =>
       typeof change.value === "string" && !isFormula(change.value)
@@ -615,7 +633,10 @@ async function writeValues(
     const ofAll = rowsAfter(wanted.insertions);
     const { changes, looks } = wanted;
     const done = new Sheet(xml, sheet, styles, changes, looks, firstRows, ofAll, entryIn).changed();
-    const wide = edited(done.xml, widerColumns(done.xml, done.columnsToWiden));
+    const grouped = withNewLinesInGroups(done.xml, xml, wanted, shared);
+    for (const [cells, text] of grouped.grown) mergedCellsGrown.push([`${sheet}!${cells}`, text]);
+    for (const [cell, text] of grouped.without) withoutGroup.push([`${sheet}!${cell}`, text]);
+    const wide = edited(grouped.xml, widerColumns(grouped.xml, done.columnsToWiden));
     const roomy = withRoomForTexts(wide, done.texts, styles, (column) => wanted.looks.has(column));
     const free = added.has(sheet) ? [] : done.newValues;
     const even = withRowsLikeOthers(roomy, xml, wanted.changes, styles, shared);
@@ -634,7 +655,21 @@ async function writeValues(
     for (const kind of Object.keys(told) as Told[])
       for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
   }
-  return { newValues, sections, ...told };
+  return { newValues, sections, mergedCellsGrown, withoutGroup, ...told };
+}
+
+/** Those that were put in, and rows right below a list. A form's empty row has cells of its own. */
+function withNewLinesInGroups(
+  xml: string,
+  before: string,
+  { changes, newColumns }: SheetRequest,
+  shared: readonly string[],
+) {
+  if (newColumns.length)
+    return withLinesInGroups(xml, new Set(newColumns.map(({ start }) => start)), true, shared);
+  const rows = new Set(changes.flatMap(({ row, value }) => (value === null ? [] : row)));
+  scanSheet(before, { cell: ({ row }) => void rows.delete(row) });
+  return withLinesInGroups(xml, rows, false, shared);
 }
 
 /** The cells that were empty and have a value now, as those ask for them that may take them in. */

@@ -3,6 +3,7 @@ import path from "node:path";
 import {
   attributeOf,
   cellName,
+  columnNumber,
   type SheetCell,
   scanSheet,
   sharedTexts,
@@ -91,6 +92,31 @@ export function cellText(
 export function valueText({ tag }: Pick<SheetCell, "tag">, value: string): string {
   const name = `${tag.slice(0, tag.indexOf(":") + 1)}v`;
   return `<${name}>${escapeXml(value)}</${name}>`;
+}
+
+/** Many programs write no cell where nothing stands, as behind the first of merged ones. Their row has to be there. */
+export function withBlankCells(xml: string, names: readonly string[]): string {
+  const edits: Edit[] = [];
+  const columns = new Map<number, number[]>();
+  for (const name of names) {
+    const [, letters = "", digits] = /^([A-Z]+)(\d+)$/.exec(name) ?? [];
+    columns.set(Number(digits), [...(columns.get(Number(digits)) ?? []), columnNumber(letters)]);
+  }
+  let cells: SheetCell[] = [];
+  if (columns.size)
+    scanSheet(xml, {
+      cell: (cell) => columns.has(cell.row) && cells.push(cell),
+      row: ({ row }) => {
+        for (const column of columns.get(row) ?? []) {
+          const [last, next] = [cells.at(-1), cells.find((one) => one.column >= column)];
+          const at = next?.start ?? last?.end;
+          if (last && at !== undefined && next?.column !== column)
+            edits.push({ start: at, end: at, text: `<${last.tag} r="${cellName(column, row)}"/>` });
+        }
+        cells = [];
+      },
+    });
+  return edited(xml, edits);
 }
 
 /** In a cell of the type "inlineStr". */
