@@ -11,7 +11,7 @@ import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
 import { isNewPicture } from "../word/new-pictures.ts";
 import { bare, MARKS, picturesIn } from "../word/pictures.ts";
 import { withLettersAsFound } from "./letters-as-found.ts";
-import { cellsOf, columnsOf, type NewRows, type RowsThatMove } from "./new-rows.ts";
+import { cellsOf, columnsOf, handOnGroups, type NewRows, type RowsThatMove } from "./new-rows.ts";
 import { childOf, linesOfParagraph, linesWithTabs, nearest, paragraphsIn } from "./paragraphs.ts";
 import { linesAbove, nameOfLine, watchRows } from "./rows-alike.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
@@ -216,6 +216,7 @@ export async function rowsNamed(
   parts: readonly Document[],
   changes: Readonly<Record<string, string>>,
   isForAll: boolean,
+  isTracked: boolean,
 ): Promise<NamedRows> {
   const places = new Map<string, string[]>();
   const paragraphs = new Set<Element>();
@@ -284,6 +285,8 @@ export async function rowsNamed(
     rewordCells(row, leaving.get(row) ?? "", texts);
     leaving.delete(row);
   }
+  // Nobody could decide about a merged cell.
+  if (!isTracked) handOnGroups([...leaving.keys()]);
   for (const paragraph of [...leaving.keys()].flatMap(paragraphsIn))
     reword(paragraph, linesOfParagraph(paragraph).trim(), "");
   return { places, paragraphs, rewordings, leaving, coming, moving, filling };

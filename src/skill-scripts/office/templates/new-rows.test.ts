@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
+import { Document, Packer, Paragraph, Table, TableCell, TableRow, TextRun, VerticalMergeType } from "docx";
 import JSZip from "jszip";
 import sharp from "sharp";
 import { expect, test } from "vitest";
@@ -217,4 +217,44 @@ test("a row keeps the room for an answer, and a new one beside it gets as much",
   expect(old).toContain("\u2007");
   const expected = [old.replace("Why", "Why not"), old.replace("Why", "Who").replace("6", "7")];
   expect((await rows("b.docx")).slice(1)).toEqual(expected);
+});
+
+test.each([
+  [
+    "names it below its last row",
+    { "| | Bo |": "| | Bo |\n| Office | Flo |" },
+    "[Office|Ann ^|Bo ^|Flo Head|Cy",
+  ],
+  ["names none", { "| | Bo |": "| | Bo |\n| | Flo |" }, "[Office|Ann ^|Bo ^|Flo Head|Cy"],
+  [
+    "comes first",
+    { "| Office | Ann |": "| Office | Flo |\n| Office | Ann |" },
+    "[Office|Flo ^|Ann ^|Bo Head|Cy",
+  ],
+  ["takes its name", { "| Office | Ann |": "| Office | Flo |\n| | Ann |" }, "[Office|Flo ^|Ann ^|Bo Head|Cy"],
+  ["makes it one of two", { "| Head | Cy |": "| Head | Cy |\n| | Flo |" }, "[Office|Ann ^|Bo [Head|Cy ^|Flo"],
+  ["is the first that goes", { "| Office | Ann |": "" }, "[Office|Bo Head|Cy"],
+  ["goes with all others", { "| Office | Ann |": "", "| | Bo |": "" }, "Head|Cy"],
+])("a group's merged cell goes on beside a row that %s", async (_, changes, rows) => {
+  const { change, textOf, write } = await desk();
+  const cell = (text: string, verticalMerge?: "restart" | "continue") =>
+    new TableCell({ children: [new Paragraph(text)], ...(verticalMerge && { verticalMerge }) });
+  const children = [
+    [cell("Team"), cell("Name")],
+    [cell("Office", VerticalMergeType.RESTART), cell("Ann")],
+    [cell("", VerticalMergeType.CONTINUE), cell("Bo")],
+    [cell("Head"), cell("Cy")],
+  ].map((cells) => new TableRow({ children: cells }));
+  write(
+    "a.docx",
+    await Packer.toBuffer(new Document({ sections: [{ children: [new Table({ rows: children })] }] })),
+  );
+  expect(await change(changes, "a.docx b.docx")).toMatchObject({ ok: true });
+  const cellsOf = (row: string) =>
+    (row.match(/<w:tc>.*?<\/w:tc>/gs) ?? []).map((one) => {
+      const mark = /vMerge w:val="restart"/.test(one) ? "[" : one.includes("<w:vMerge") ? "^" : "";
+      return mark + one.replace(/<[^>]+>/g, "");
+    });
+  const made = (await textOf("b.docx")).match(/<w:tr[ >].*?<\/w:tr>/gs) ?? [];
+  expect(made.slice(1).map((row) => cellsOf(row).join("|"))).toEqual(rows.split(" "));
 });

@@ -88,7 +88,7 @@ function addRow(beside: Element, next: Node | null, { like, texts, tracking }: R
   );
   remove(...formats.flatMap((format) => OF_ONE_ROW.flatMap((name) => elementsIn(format, name))));
   if (tracking) markRow(row, "ins", tracking);
-  goOnFromAbove(row);
+  goOnFromAbove(row, tracking);
   return row;
 }
 
@@ -130,17 +130,101 @@ export function fillEmptyCell(cell: Element, text: string, tracking: Tracking | 
 }
 
 const BEFORE_MERGE = ["cnfStyle", "tcW", "gridSpan", "hMerge"];
+const LETTER = /\p{L}/u;
 
-/** An empty cell below one that goes over several rows is a part of that. */
-function goOnFromAbove(row: Element): void {
+const mergeOf = (cell: Element | null | undefined) =>
+  cell && elementsIn(cell, "vMerge").find((one) => nearest(one, ["tc"]) === cell);
+
+const begins = (merge: Element) => merge.getAttribute("w:val") === "restart";
+
+const textOfCell = (cell: Element | null | undefined) =>
+  cell ? paragraphsIn(cell).map(textOfParagraph).join("\n").trim() : "";
+
+function addMerge(cell: Element, isFirst: boolean): void {
+  const format =
+    childOf(cell, "tcPr") ?? (cell.insertBefore(elementLike(cell, "tcPr"), cell.firstChild) as Element);
+  const next = childrenOf(format).find(({ localName }) => !BEFORE_MERGE.includes(localName ?? ""));
+  const merge = format.insertBefore(elementLike(format, "vMerge"), next ?? null) as Element;
+  if (isFirst) merge.setAttribute("w:val", "restart");
+}
+
+/** Whether a column names groups, so that none of its cells is empty but those below a name. Remarks may be merged, too. */
+function namesGroups(rows: readonly Element[], column: number): boolean {
+  const cells = rows.slice(1).map((row) => columnsOf(row)[column]);
+  return cells.some(mergeOf) && cells.every((cell) => mergeOf(cell) || textOfCell(cell));
+}
+
+/** A cell below one that goes over several rows is a part of that if it is empty, or names the same again. */
+function goOnFromAbove(row: Element, tracking: Tracking | null): void {
   const rows = rowsAround(row);
-  const above = rows[rows.indexOf(row) - 1];
+  const before = rows.slice(0, rows.indexOf(row));
+  const above = before.at(-1);
   const columns = above ? columnsOf(above) : [];
   for (const [column, cell] of columnsOf(row).entries()) {
-    const [format, over] = [cell && childOf(cell, "tcPr"), columns[column]];
-    const merge = over && elementsIn(over, "vMerge").find((one) => nearest(one, ["tc"]) === over);
-    if (!cell || !format || !merge || paragraphsIn(cell).some(textOfParagraph)) continue;
-    const next = childrenOf(format).find(({ localName }) => !BEFORE_MERGE.includes(localName ?? ""));
-    format.insertBefore(elementLike(format, "vMerge"), next ?? null);
+    const over = columns[column];
+    if (!cell || !over) continue;
+    const merge = mergeOf(over);
+    const first = before.findLast((one) => {
+      const ofRow = mergeOf(columnsOf(one)[column]);
+      return !ofRow || begins(ofRow);
+    });
+    const [text, name] = [textOfCell(cell), textOfCell(first && columnsOf(first)[column])];
+    if (text && (text !== name || !LETTER.test(text))) continue;
+    // Nobody could decide about a cell that is merged only now.
+    const others = rows.filter((one) => one !== row);
+    if (!merge && (tracking || before.length < 2 || !namesGroups(others, column))) continue;
+    if (!merge) addMerge(over, true);
+    if (text) fill(cell, "", tracking);
+    addMerge(cell, false);
+  }
+}
+
+function exchange(one: Element, other: Element): void {
+  const [row, next] = [one.parentNode, one.nextSibling];
+  other.parentNode?.insertBefore(one, other);
+  row?.insertBefore(other, next);
+}
+
+/** A group whose first row goes keeps its name in the next one. To be called before the words of the `leaving` rows go. */
+export function handOnGroups(leaving: readonly Element[]): void {
+  for (const row of leaving) {
+    const rows = rowsAround(row);
+    const below = rows.slice(rows.indexOf(row) + 1);
+    for (const [column, cell] of columnsOf(row).entries()) {
+      const merge = mergeOf(cell);
+      if (!cell || !merge || !begins(merge)) continue;
+      const end = below.findIndex((one) => {
+        const next = mergeOf(columnsOf(one)[column]);
+        return !next || begins(next);
+      });
+      const ofGroup = end < 0 ? below : below.slice(0, end);
+      const heir = ofGroup.find((one) => !leaving.includes(one));
+      const other = heir && columnsOf(heir)[column];
+      if (other) exchange(cell, other);
+      else remove(merge);
+    }
+  }
+}
+
+/** New rows above a group that name it belong to it. To be called once the words of `row`, its first one, have changed. */
+export function joinRowsAbove(row: Element): void {
+  const rows = rowsAround(row);
+  const joinCells = (upper: Element, lower: Element) => {
+    const below = columnsOf(lower);
+    const joined = columnsOf(upper).filter((cell, column) => {
+      const [other, text] = [below[column], textOfCell(cell)];
+      const [merge, name] = [mergeOf(other), textOfCell(other)];
+      const isSame = LETTER.test(text) && (!name || text === name);
+      if (!cell || !other || !merge || !begins(merge) || mergeOf(cell) || !isSame) return false;
+      merge.removeAttribute("w:val");
+      fill(other, "", null);
+      addMerge(cell, true);
+      return true;
+    });
+    return joined.length > 0;
+  };
+  for (let index = rows.indexOf(row); index > 1; index -= 1) {
+    const [upper, lower] = [rows[index - 1], rows[index]];
+    if (!upper || !lower || !joinCells(upper, lower)) return;
   }
 }

@@ -104,7 +104,7 @@ import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { beginPages, partPages } from "./new-pages.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
-import { addRows, fillEmptyCell } from "./new-rows.ts";
+import { addRows, fillEmptyCell, joinRowsAbove } from "./new-rows.ts";
 import { writeNumbersAsNamed } from "./numbers-as-read.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
 import {
@@ -260,7 +260,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const isForAll = Boolean(everywhere || language);
   const rows = await withNamedLines(
     file,
-    await rowsNamed(file, parts, changes, isForAll),
+    await rowsNamed(file, parts, changes, isForAll, tracking !== null),
     paragraphs,
     changes,
   );
@@ -336,6 +336,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
   closeWords();
+  if (!tracking) for (const [row, { above }] of rows.coming) if (above.length) joinRowsAbove(row);
   const styles = await stylesIn(file);
   if (!author) mendNumbersGivenAgain(paragraphs, changes, styles);
   const { phrases: unseen, sheets } = everywhere
