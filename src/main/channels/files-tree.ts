@@ -7,7 +7,7 @@ import {
   type FoundFile,
   type Refusal,
 } from "../../shared/channels/index.ts";
-import { forFinding } from "../../shared/values/index.ts";
+import { forFinding, textOrder } from "../../shared/values/index.ts";
 import { errorMessage } from "../base/index.ts";
 import { extensionOf } from "../files/index.ts";
 import type { ChannelContext } from "./context.ts";
@@ -119,13 +119,14 @@ const comparable = (text: string): string => forFinding(text);
 
 /** One level, folders first. */
 async function listFolder(folder: string): Promise<DirectoryEntry[]> {
+  const compareNames = textOrder();
   const names = (await readdir(folder)).filter((name) => !name.startsWith(".") && name !== "node_modules");
   const entries = await Promise.all(names.map((name) => classifyEntry(path.join(folder, name))));
   return entries
     .flatMap((entry) => entry ?? [])
     .sort(
       (one, other) =>
-        Number(other.isDirectory) - Number(one.isDirectory) || one.name.localeCompare(other.name),
+        Number(other.isDirectory) - Number(one.isDirectory) || compareNames(one.name, other.name),
     );
 }
 

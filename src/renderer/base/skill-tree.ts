@@ -2,6 +2,7 @@ import "./styles/skill-tree.css";
 import { html, nothing, type TemplateResult } from "lit-html";
 import { live } from "lit-html/directives/live.js";
 import { repeat } from "lit-html/directives/repeat.js";
+import { textOrder } from "../../shared/values/index.ts";
 import { t, tSkillCategory } from "./texts/index.ts";
 
 /** As much of a skill as decides its place in a tree. */
@@ -55,9 +56,9 @@ export function groupSkillsForTree<Skill extends TreeSkill>(
 ): TreeGroup<Skill>[] {
   const rank = (skill: Skill) =>
     (isEnabled(skill) ? 0 : 2) + (skill.featured || skill.defaultEligible ? 0 : 1);
+  const compareNames = textOrder("zh-CN");
   const sorted = skills.toSorted(
-    (one, other) =>
-      rank(one) - rank(other) || (one.name || one.id).localeCompare(other.name || other.id, "zh-CN"),
+    (one, other) => rank(one) - rank(other) || compareNames(one.name || one.id, other.name || other.id),
   );
   return TREE_CATEGORY_ORDER.flatMap((id) => {
     const members = sorted.filter((skill) => resolveSkillTreeCategory(skill) === id);

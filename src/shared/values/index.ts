@@ -5,6 +5,7 @@
 
 export { type CodedMessage, type MessageParams, paramsOf, type TurnNote } from "./coded-message.ts";
 export { numberAsCode } from "./number-codes.ts";
+export { type TextOrder, textOrder } from "./text-order.ts";
 export * from "./texts.ts";
 export * from "./wildcards.ts";
 

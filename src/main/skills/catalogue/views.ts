@@ -1,4 +1,5 @@
 import type { AvailableSkill, SessionSkills, Skill } from "../../../shared/channels/index.ts";
+import { textOrder } from "../../../shared/values/index.ts";
 import {
   type InstalledSkill,
   type InstalledSkills,
@@ -88,6 +89,7 @@ export const isInstallable = ({ id, minAppVersion }: SkillRegistryEntry): boolea
 /** What can be installed and is not: the recommended first, then by name. */
 export function listAvailableSkills(installed: InstalledSkills, registry: SkillRegistry): AvailableSkill[] {
   const locale = getActiveLocale();
+  const compareNames = textOrder(locale);
   const rank = ({ id, featured, defaultEligible }: AvailableSkill) =>
     featured || defaultEligible || FEATURED_SKILL_IDS.includes(id) ? 0 : 1;
   return registry.skills
@@ -95,7 +97,7 @@ export function listAvailableSkills(installed: InstalledSkills, registry: SkillR
       (entry) => entry.displayInCatalog && isInstallable(entry) && !installed.readInstalledManifest(entry.id),
     )
     .map((entry) => availableSkillToPublic(entry, locale))
-    .sort((one, other) => rank(one) - rank(other) || one.name.localeCompare(other.name, locale));
+    .sort((one, other) => rank(one) - rank(other) || compareNames(one.name, other.name));
 }
 
 export const nameOf = (entry: SkillRegistryEntry, locale: string = getActiveLocale()): string =>

@@ -3,6 +3,7 @@ import {
   isPlainRecord,
   type LooseRecord,
   listOf,
+  textOrder,
   withPlainDigits,
   writtenNumber,
 } from "../../../shared/values/index.ts";
@@ -93,7 +94,7 @@ export function cellText(value: unknown): string {
   return typeof value === "object" ? JSON.stringify(value) : String(value);
 }
 
-const words = new Intl.Collator(undefined, { numeric: true });
+const compareWords = textOrder(undefined, { numeric: true });
 
 /** The order of two cells of a column; empty ones come last in either direction. */
 export function compareCells(
@@ -105,7 +106,7 @@ export function compareCells(
   if (isEmpty(one) || isEmpty(other))
     return (Number(isEmpty(one)) - Number(isEmpty(other))) * (isDescending ? -1 : 1);
   const [first, second] = isNumeric ? [one, other].map((value) => figureIn(value, hasDecimalComma)) : [];
-  return first && second ? first.number - second.number : words.compare(cellText(one), cellText(other));
+  return first && second ? first.number - second.number : compareWords(cellText(one), cellText(other));
 }
 
 const FEWEST_SUMMED = 3;

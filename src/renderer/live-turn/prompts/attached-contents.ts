@@ -2,6 +2,7 @@ import type { FileContents, SheetContents } from "../../../shared/channels/index
 import type { KnownMarks } from "../../../shared/records/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { tellUnseen } from "../../../shared/turn/index.ts";
+import { textOrder } from "../../../shared/values/index.ts";
 import {
   client,
   el,
@@ -87,9 +88,7 @@ export async function wereWarningsShown(): Promise<boolean> {
 function tellContents(line: HTMLElement, contents: FileContents, mail: MailedWith): void {
   const { sheets = [], slides, pages, packed = [] } = contents;
   // In the order of the archive, nobody finds one.
-  const names = packed
-    .map(({ name }) => name)
-    .sort((one, other) => one.localeCompare(other, getLocale(), { numeric: true }));
+  const names = packed.map(({ name }) => name).sort(textOrder(getLocale(), { numeric: true }));
   const seen = [
     ...sheets.filter(({ isHidden }) => !isHidden).map(tellSheet),
     ...(packed.length > 0 ? [t("permission.contents.packed", { names: tellNames(names, MOST_PACKED) })] : []),

@@ -7,6 +7,7 @@ import type {
   WorkspaceExportPreview,
   WorkspaceSkillPreview,
 } from "../../../shared/channels/index.ts";
+import { textOrder } from "../../../shared/values/index.ts";
 import { el, formatFileSize, getDateLocale, hasText, isolated, t } from "../../base/index.ts";
 import {
   actionButton,
@@ -128,9 +129,9 @@ function fileChoice(preview: WorkspaceExportPreview, onChange: (left: FileTotals
   });
   const summary = list("pack-chips", categories);
   const isFolder = ({ name }: FileGroup) => name.endsWith("/");
+  const compareNames = textOrder(getDateLocale());
   const groups = preview.groups.toSorted(
-    (one, other) =>
-      Number(isFolder(other)) - Number(isFolder(one)) || one.name.localeCompare(other.name, getDateLocale()),
+    (one, other) => Number(isFolder(other)) - Number(isFolder(one)) || compareNames(one.name, other.name),
   );
   const choices = groups.map((group) => {
     const { name, count, totalBytes, firstFiles } = group;

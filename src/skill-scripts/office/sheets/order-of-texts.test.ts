@@ -13,6 +13,12 @@ test.each([
     "zh-u-co-stroke",
     "9号 10号 A组 王五 張三 陳立 黃國華 爨宝子",
   ],
+  [
+    "in Arabic as though hamzas were left out, as many people do",
+    "en",
+    "إبراهيم ابراهيم أحمد احمد إسراء أسماء اسماء آمنة أنس اياد إيمان بدر عائشة عايشة فاطمة فاطمه محمد منال منى مؤيد هدى هدي هدية",
+  ],
+  ["in Persian, where آ is a letter of its own", "fa", "آرش ابراهیم احمد پرویز وحید هادی"],
 ])("names %s", (_, language, names) => {
   const expected = names.split(" ");
   expect([...expected].reverse().sort(orderOfTexts(language))).toEqual(expected);

@@ -1,3 +1,4 @@
+import { textOrder } from "../../../shared/values/index.ts";
 import byStrokes from "./characters-by-strokes.json" with { type: "json" };
 
 /** No number of strokes has as many characters. */
@@ -12,9 +13,9 @@ const MARKS = Array.from({ length: 60 }, (_, index) => `\ufdd0${String.fromCodeP
  * 阝 have one more than in the mainland. Official lists there also put 王毅 before 王小洪, as the shorter name.
  */
 export function orderOfTexts(language: string): (one: string, other: string) => number {
-  const collator = new Intl.Collator(language, { numeric: true });
   const { collation, script } = new Intl.Locale(language).maximize();
-  if (collation !== "stroke" || script !== "Hans") return collator.compare;
+  if (collation !== "stroke" || script !== "Hans") return textOrder(language, { numeric: true });
+  const collator = new Intl.Collator(language, { numeric: true });
   const places = new Map(
     Object.entries(byStrokes).flatMap(([strokes, characters]) =>
       Array.from(characters, (one, index) => [one, Number(strokes) * STEP + index]),

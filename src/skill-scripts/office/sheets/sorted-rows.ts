@@ -324,9 +324,14 @@ function dayNumber(text: string): number | null {
 }
 const DAY_0 = Date.UTC(1899, 11, 30);
 
-/** Without one, Chinese names would stand by their strokes. */
-const languageOf = (texts: string) =>
-  /[\p{sc=Hiragana}\p{sc=Katakana}]/u.test(texts) ? "ja" : /\p{sc=Han}/u.test(texts) ? "zh" : "en";
+/** By letters that others lack. Without a language, Chinese names would stand by their strokes, and Persian ones as Arabic ones do. */
+const LANGUAGES: readonly (readonly [language: string, letters: RegExp])[] = [
+  ["ja", /[\p{sc=Hiragana}\p{sc=Katakana}]/u],
+  ["zh", /\p{sc=Han}/u],
+  ["ur", /[\u0679\u0688\u0691\u06ba\u06c1\u06d2]/],
+  ["fa", /[\u067e\u0686\u0698\u06a9\u06af\u06cc]/],
+];
+const languageOf = (texts: string) => LANGUAGES.find(([, letters]) => letters.test(texts))?.[0] ?? "en";
 
 /** What a place has to do with the rows: all of them, none, one, or some. */
 function shareOf(block: Block, area: Area): "none" | "all" | "one" | "some" {

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
+import { textOrder } from "../../../../shared/values/index.ts";
 import { withNames } from "../../card-text.ts";
 import { deriveLibraryGroups, filterLibraryItems, sortLibraryItems } from "./groups.ts";
 import { type LibraryRow, normalizeLibraryItem } from "./items.ts";
 
-const collator = new Intl.Collator("en");
+const compareNames = textOrder("en");
 const rows: LibraryRow[] = [
   { id: "plain", name: "b", officialId: "p", categoryId: "zoo", editorialOrder: 2, tagline: "Feeds Lions" },
   { id: "star", name: "z", officialId: "s", categoryId: "healthcare", editorialOrder: 1, featured: true },
@@ -49,14 +50,14 @@ test.each([
 });
 
 test("cards stand by their last use, then by the editors' order, then by name", () => {
-  expect(ids(sortLibraryItems(items, { now: Date.UTC(2022, 0), collator }))).toBe(
+  expect(ids(sortLibraryItems(items, { now: Date.UTC(2022, 0), compareNames }))).toBe(
     "new old star plain never gone",
   );
 });
 
 test("unknown categories follow the known ones, which are there also while empty", () => {
-  expect(deriveLibraryGroups([], collator)).toHaveLength(29);
-  const groups = deriveLibraryGroups(items, collator).slice(-6);
+  expect(deriveLibraryGroups([], compareNames)).toHaveLength(29);
+  const groups = deriveLibraryGroups(items, compareNames).slice(-6);
   expect(groups.map(({ id, count }) => `${id} ${count}`).join(", ")).toBe(
     "uncategorized 3, art 0, zoo 1, my 3, recent 2, archived 1",
   );

@@ -1,3 +1,4 @@
+import type { TextOrder } from "../../../../shared/values/index.ts";
 import CATEGORY_ORDER from "./category-order.json";
 import type { LibraryItem, LibrarySource } from "./items.ts";
 import { folded, search } from "./search.ts";
@@ -34,10 +35,10 @@ export function groupMatches(item: LibraryItem, groupId: string): boolean {
 }
 
 /** Every known category has its group, also while it is empty. */
-export function deriveLibraryGroups(items: readonly LibraryItem[], collator: Intl.Collator): LibraryGroup[] {
+export function deriveLibraryGroups(items: readonly LibraryItem[], compareNames: TextOrder): LibraryGroup[] {
   const unknown = [...new Set(items.map((item) => item.categoryId))]
     .filter((id) => !CATEGORY_ORDER.includes(id))
-    .sort(collator.compare);
+    .sort(compareNames);
   const groups = (ids: readonly string[], isCategory: boolean) =>
     ids.map((id) => ({ id, isCategory, count: items.filter((item) => groupMatches(item, id)).length }));
   return [
@@ -66,7 +67,7 @@ export function filterLibraryItems(items: readonly LibraryItem[], filter: Librar
 /** What was used last comes first, then the editors' order, then the names. */
 export function sortLibraryItems(
   items: readonly LibraryItem[],
-  { now, collator }: { now: number; collator: Intl.Collator },
+  { now, compareNames }: { now: number; compareNames: TextOrder },
 ): LibraryItem[] {
   const ageOf = (item: LibraryItem) =>
     isRecent(item) ? Math.max(0, now - Date.parse(item.recentlyUsedAt)) : Number.MAX_SAFE_INTEGER;
@@ -76,7 +77,7 @@ export function sortLibraryItems(
       (one, other) =>
         one.age - other.age ||
         one.item.editorialOrder - other.item.editorialOrder ||
-        collator.compare(one.item.name, other.item.name),
+        compareNames(one.item.name, other.item.name),
     )
     .map(({ item }) => item);
 }

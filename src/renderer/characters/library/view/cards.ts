@@ -2,6 +2,7 @@ import { html, nothing } from "lit-html";
 import { guard } from "lit-html/directives/guard.js";
 import { repeat } from "lit-html/directives/repeat.js";
 import search from "lucide-static/icons/search.svg?raw";
+import type { TextOrder } from "../../../../shared/values/index.ts";
 import { drawIcon, getLocale, t } from "../../../base/index.ts";
 import { shortName } from "../../avatar.ts";
 import { filterLibraryItems, sortLibraryItems } from "../model/groups.ts";
@@ -14,10 +15,10 @@ const SHOWN_TAGS = 3;
 /** More than a card's two lines hold. The browser lays out the hidden lines too. */
 const SHOWN_CHARS = 160;
 
-export function renderList(scene: Scene, collator: Intl.Collator) {
+export function renderList(scene: Scene, compareNames: TextOrder) {
   const { items, selectedItemId, cardLimit } = scene.state;
   if (!items) return html`<p class="library-waiting">${t("character.library.loading")}</p>`;
-  const shown = sortLibraryItems(filterLibraryItems(items, scene.state), { now: Date.now(), collator });
+  const shown = sortLibraryItems(filterLibraryItems(items, scene.state), { now: Date.now(), compareNames });
   if (shown.length === 0) return drawEmpty(scene, items);
   const selectedAt = shown.findIndex((item) => item.id === selectedItemId);
   const tabStop = shown[selectedAt] ?? shown[0];

@@ -7,6 +7,7 @@ import sparkles from "lucide-static/icons/sparkles.svg?raw";
 import tag from "lucide-static/icons/tag.svg?raw";
 import upload from "lucide-static/icons/upload.svg?raw";
 import cross from "lucide-static/icons/x.svg?raw";
+import { textOrder } from "../../../../shared/values/index.ts";
 import { drawIcon, getLocale, t, tellNames } from "../../../base/index.ts";
 import { type LibraryNotice, NOTICES } from "../model/notices.ts";
 import { viewOf } from "../model/state.ts";
@@ -30,13 +31,13 @@ export function libraryNoticeText({ code, params, behind = [] }: LibraryNotice):
 export function renderCharacterLibrary(scene: Scene) {
   const { form, history, viewSerial, groupId, items } = scene.state;
   const view = viewOf(scene.state);
-  const collator = new Intl.Collator(getLocale());
+  const compareNames = textOrder(getLocale());
   return html`${renderHead(scene)}
     <div class="library-body" data-library-view=${view}>
-      ${guard([items, groupId, getLocale()], () => renderGroups(scene, collator))}
+      ${guard([items, groupId, getLocale()], () => renderGroups(scene, compareNames))}
       <div class="library-browser">
         ${renderToolbar(scene)}
-        ${keyed(groupId, html`<div id="characterLibraryList" class="library-list" tabindex="-1">${renderList(scene, collator)}</div>`)}
+        ${keyed(groupId, html`<div id="characterLibraryList" class="library-list" tabindex="-1">${renderList(scene, compareNames)}</div>`)}
       </div>
       <div id="characterLibraryDetail" class="library-pane">
         ${form ? keyed(viewSerial, renderForm(scene, form)) : nothing}

@@ -1,5 +1,6 @@
 import { html } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
+import type { TextOrder } from "../../../../shared/values/index.ts";
 import { drawIcon, t } from "../../../base/index.ts";
 import { deriveLibraryGroups, type LibraryGroup } from "../model/groups.ts";
 import { walkGrid } from "./arrow-keys.ts";
@@ -18,9 +19,9 @@ const GROUP_LABEL_KEYS = new Map([
 ]);
 
 /** The categories scroll between the groups above and below them, which stay in sight. */
-export function renderGroups(scene: Scene, collator: Intl.Collator) {
+export function renderGroups(scene: Scene, compareNames: TextOrder) {
   // The main process lists no archived character, and "Archived 0" after an archive would not be true.
-  const groups = deriveLibraryGroups(scene.state.items ?? [], collator).filter(
+  const groups = deriveLibraryGroups(scene.state.items ?? [], compareNames).filter(
     ({ id, count }) => id !== "archived" || count > 0,
   );
   const from = groups.findIndex((group) => group.isCategory);

@@ -1,3 +1,4 @@
+import { textOrder } from "../../../../shared/values/index.ts";
 import type { FolderEntry } from "../../../services/dialog-protocol.ts";
 import { fitsFilter } from "../../../services/file-filter.ts";
 import type { FileFilter } from "../../../types.ts";
@@ -10,7 +11,7 @@ export function visibleEntries(
   language: string,
   isNewestFirst = false,
 ): FolderEntry[] {
-  const collator = new Intl.Collator(language || undefined, { numeric: true, sensitivity: "base" });
+  const compareNames = textOrder(language || undefined, { numeric: true, sensitivity: "base" });
   const age = (one: FolderEntry, other: FolderEntry) =>
     isNewestFirst ? (other.modified ?? 0) - (one.modified ?? 0) : 0;
   return entries
@@ -19,7 +20,7 @@ export function visibleEntries(
       (one, other) =>
         Number(other.isFolder) - Number(one.isFolder) ||
         age(one, other) ||
-        collator.compare(one.name, other.name),
+        compareNames(one.name, other.name),
     );
 }
 
