@@ -10,14 +10,15 @@ import { EveryFilePlugin } from "./index.ts";
 vi.mock("node:fs/promises", { spy: true });
 
 test.each([
-  ["*", "", [".env", "a.txt", "合同/b.docx"]],
-  ["**/*", "", [".env", "a.txt", "合同/b.docx"]],
+  ["*", "", [".env", "إدارة.txt", "合同/b.docx"]],
+  ["**/*", "", [".env", "إدارة.txt", "合同/b.docx"]],
   ["**/*.docx", "", ["合同/b.docx"]],
-  ["*", "合同/", ["a.txt"]],
+  ["**/*ادارة*", "", ["إدارة.txt"]],
+  ["*", "合同/", ["إدارة.txt"]],
 ])("the search for %j, where %j is kept from searches, finds %j", async (pattern, ignored, found) => {
   const cwd = folderForTest();
   if (ignored) writeFileSync(path.join(cwd, ".ignore"), ignored);
-  for (const file of [".env", "a.txt", "合同/b.docx", ".tovix-work/version-vault.git/HEAD"]) {
+  for (const file of [".env", "إدارة.txt", "合同/b.docx", ".tovix-work/version-vault.git/HEAD"]) {
     mkdirSync(path.dirname(path.join(cwd, file)), { recursive: true });
     writeFileSync(path.join(cwd, file), "");
   }
@@ -181,6 +182,32 @@ test("a search finds what stands in texts of other encodings, and does not fail 
   expect(await find("^00035\\d$", "*.csv")).toEqual(["Found 1 matches", "hours.csv:", "  Line 3: 000353"]);
   expect(await find("李四")).toEqual(["No files found", expect.stringContaining("PDFs here (1)")]);
   expect(await find("李四", "*.csv")).toEqual(["No files found"]);
+});
+
+test.each([
+  ["ابو احمد", ["أبو أحمد 055", "ابو احمد 056"]],
+  ["أُبو\\s+أحمد", ["أبو أحمد 055", "ابو احمد 056"]],
+  ["[أ]حمد", ["أبو أحمد 055"]],
+  ["José", ["José", "Jose"]],
+  ["Garcia|Strasse", ["García, Straße 4"]],
+  ["0661", ["هاتف ٠٦٦١"]],
+  ["Garcia$", []],
+])("the search for %j finds %j, however people write it", async (pattern, found) => {
+  vi.stubEnv("PATH", path.dirname(rgPath) + path.delimiter + process.env.PATH);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const cwd = folderForTest();
+  const lines = ["أبو أحمد 055", "ابو احمد 056", "José", "Jose", "García, Straße 4", "هاتف ٠٦٦١"];
+  writeFileSync(path.join(cwd, "drivers.txt"), lines.join("\n"));
+  const plugin = await EveryFilePlugin({ directory: cwd } as never);
+  const call = { tool: "grep", sessionID: "s", callID: "c", args: { pattern } };
+  await plugin["tool.execute.before"]?.(call, call);
+  const search = ["--no-config", "--no-filename", "--", call.args.pattern, "."];
+  const byEngine = spawnSync(rgPath, search, { cwd, encoding: "utf8" }).stdout.trim();
+  const result = { title: "", metadata: {}, output: byEngine || "No files found" };
+  await plugin["tool.execute.after"]?.(call, result);
+  expect(lines.filter((line) => result.output.split("\n").some((shown) => shown.endsWith(line)))).toEqual(
+    found,
+  );
 });
 
 test("a search finds something in every file, however long the lines are, and our scratch files only where it is sent there", async () => {

@@ -10,7 +10,8 @@ import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote, NOTHING_FOUND } from "../tool-result.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { decodeRead } from "./decoded-read.ts";
-import { searchAmongLongLines } from "./long-lines.ts";
+import { searchAmongLongLines, searchAsEngine } from "./long-lines.ts";
+import { inAllSpellings, inOtherSpellings, namesInOtherSpellings } from "./spellings.ts";
 import {
   addDecoded,
   atAnyLineEnd,
@@ -108,7 +109,7 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         if (!args.include)
           change(args, { include: isInWorkFolder(folder) ? ALL_BUT_VERSIONS : ALL_BUT_IGNORED });
         const include = textOf(args.include);
-        const pattern = atAnyLineEnd(textOf(args.pattern));
+        const pattern = atAnyLineEnd(inOtherSpellings(textOf(args.pattern)));
         const [files, among] = await Promise.all([
           findOtherEncodings(folder, include),
           searchAmongLongLines(folder, include, pattern),
@@ -116,7 +117,12 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
         searches.set(args, { folder, include, pattern, files, among });
         change(args, { pattern: inIntactLines(pattern), ...(among !== null && { include: NO_FILE }) });
       }
-      if (tool !== "glob" || typeof args.pattern !== "string" || !TAKES_EVERY_NAME.test(args.pattern)) return;
+      if (tool !== "glob" || typeof args.pattern !== "string") return;
+      if (!TAKES_EVERY_NAME.test(args.pattern)) {
+        const inAny = namesInOtherSpellings(args.pattern);
+        if (inAny !== args.pattern) change(args, { pattern: inAny });
+        return;
+      }
       const pattern = existsSync(path.join(directory, PASSED_OVER_LIST))
         ? ALL_BUT_IGNORED
         : ALL_BUT_WORK_FOLDER;
@@ -136,6 +142,9 @@ export const EveryFilePlugin: Plugin = async ({ directory }) => {
       if (search) result.output = search.among ?? result.output;
       if (search && search.files.length > 0) result.output = await addDecoded(result.output, search);
       const given = isPlainRecord(args) ? asked.get(args) : undefined;
+      const inAll = result.output === NOTHING_FOUND ? inAllSpellings(textOf(fieldsOf(given).pattern)) : null;
+      if (search && inAll)
+        result.output = (await searchAsEngine(search.folder, search.include, inAll)) ?? result.output;
       if (tool === "grep" && given) result.title = textOf(fieldsOf(given).pattern);
       const reader = { messages: ofUser.use(sessionID).texts, sessionId: liveConversation(sessionID) };
       const isSearch = tool === "grep" || tool === "glob" || ownToolOf(tool)?.tool === "query_index";

@@ -22,9 +22,18 @@ export async function searchAmongLongLines(
   include: string,
   pattern: string,
 ): Promise<string | null> {
-  const place = ["--hidden", ...globsFor(include)];
   const isLong = `(?-u)^[^\\n]{${MOST_LINE_BYTES}}`;
-  if (!(await search(folder, ["-l", ...place, "--", isLong, "."]))) return null;
+  const found = await search(folder, ["-l", "--hidden", ...globsFor(include), "--", isLong, "."]);
+  return found ? searchAsEngine(folder, include, pattern) : null;
+}
+
+/** What the engine would find, as it lays that out. Null where this would take too long. */
+export async function searchAsEngine(
+  folder: string,
+  include: string,
+  pattern: string,
+): Promise<string | null> {
+  const place = ["--hidden", ...globsFor(include)];
   const { found, isWhole } = await searchFor(folder, [...FORM, ...place, "--", pattern, "."]);
   const lines = linesOf(folder, found).slice(0, MOST_MATCHES);
   if (!isWhole && lines.length < MOST_MATCHES) return null;

@@ -11,18 +11,18 @@ const PARTS = [
   "passw|pass[ _-]?(?:phrase|code)|pwd|mot de passe|contrasen|senha|palavra[ -]passe",
   "geheim(?:nummer|zahl|wort)|secret number|numero se[cg]ret",
   "kennwort|zugangscode|digicode|wachtwoord|losenord|adgangskode|kodeord|passord|lykilor|salasana",
-  "has[lł][oa]|hesl[oa]|gesl[oa]|jelsz[oa]|lozink|zaporka|slaptazod|salasona|pasahitza|fjalekalim",
-  "парол|лозинк|құпия сөз|нууц үг|პაროლ|գաղտնաբառ|συνθηματικ|κωδικ[οό]ς? πρ[οό]σβασης",
+  "hasl[oa]|hesl[oa]|gesl[oa]|jelsz[oa]|lozink|zaporka|slaptazod|salasona|pasahitza|fjalekalim",
+  "парол|лозинк|құпия сөз|нууц үг|პაროლ|գաղտնաբառ|συνθηματικ|κωδικος? προσβασης",
   "كلم(?:ه|ات) (?:ال)?سر|مرور|(?:رقم|ارقام|رمز|كود) (?:ال)?سر[يی]|با?س ?وو?رد",
   "پس ?وو?رد|پاس ?ورڈ|رمز (?:عبور|ورود)|گذرواژه|סיסמ",
   "पासवर्ड|कूटशब्द|পাসওয়ার্ড|கடவுச்சொல்|పాస్\u200c?వర్డ్|ಪಾಸ್\u200c?ವರ್ಡ್|പാസ്\u200c?വേഡ്|પાસવર્ડ|ਪਾਸਵਰਡ|የይለፍ ቃል",
   "密[码碼]|口令|暗証|合言葉|パスワ|パスコ|비밀 ?번호|비번|패스워드|암호",
-  "รหัสผ่าน|พาสเวิร์ด|m[aậ]t kh[aẩ]u|kata (?:sandi|laluan)|nenosiri|nywila|ລະຫັດຜ່ານ|ពាក្យសម្ងាត់|စကားဝှက်",
+  "รหัสผ่าน|พาสเวิร์ด|mat khau|kata (?:sandi|laluan)|nenosiri|nywila|ລະຫັດຜ່ານ|ពាក្យសម្ងាត់|စကားဝှက်",
   "(?:wlan|wi-?fi|wpa|netzwerk|network)[ _-]?(?:schlussel|key)",
 ].join("|");
 /** Within a longer word they would mean something else. */
 const WORDS =
-  "tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|parolele|s[iı]fre(?:si|m|ler|leri)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
+  "tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|parolele|sifre(?:si|m|ler|leri)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
 
 /** Parts for larger expressions, which read folded text. What is called so is a secret, whatever it looks like. */
 export const SECRET = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
@@ -62,7 +62,7 @@ const ARABIC_ALARM = "(?:جهاز|اجهزه|نظام|لوحه|اطفاء|ايق
 export const LOCK = [
   "[ck]ombina[tc]?i",
   "tresor(?!erie)|schloss|schliessfach|geldkassette|alarm|padlock|lock ?box|kluis|hangslot|coffre|cadenas|caja fuerte|candado",
-  "cofre|cadeado|cassaforte|lucchetto|allarme|kassaskap|hanglas|pengeskab|hængelas|kassakaapp|sejf|kłodk|zamek|trezor|kilit",
+  "cofre|cadeado|cassaforte|lucchetto|allarme|kassaskap|hanglas|pengeskab|hængelas|kassakaapp|sejf|klodk|zamek|trezor|kilit",
   `сейф|замок|сигнализац|χρηματοκιβωτι|λουκετ|συναγερμ|כספת|מנעול|אזעקה|خزنه|قفل|${ARABIC_ALARM}|گاوصندوق|तिजोरी`,
   "保险[箱柜]|保險[箱櫃]|门锁|門鎖|挂锁|警报|报警|金庫|南京錠|금고|자물쇠|(?<![\\p{L}~]|\\p{L}\\.)(?:safe|vault|lock|locker|keypad|spind)(?!\\p{L}|\\.(?:git|json|ya?ml|hcl))",
 ].join("|");

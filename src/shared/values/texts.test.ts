@@ -7,12 +7,13 @@ test("a mark between thousands is left out, and one before decimals makes no num
 });
 
 test("words are found where they stand, also with signs that hardly anybody types", () => {
-  const text = "هذا جدًّا جميل (Café) 1,250.5 للمورّد وللبان سلمـــى";
-  const found = ["جدا", "جِدا ج", "cafe)", "هذه", "1250.5", "المورد", "5 المورد", "اللبان", "سلمى"].map(
-    (words) => {
-      const { 0: part, index = 0 } = forSearch(text).match(placesPattern(words)) ?? [""];
-      return text.slice(index, index + part.length);
-    },
+  const text = "هذا جدًّا جميل (Café) 1,250.5 للمورّد وللبان سلمـــى Łódź Nguyễn Пётр Straße";
+  const words = "جدا|جِدا ج|cafe)|هذه|1250.5|المورد|5 المورد|اللبان|سلمى|lodz|nguyen|петр|strasse".split("|");
+  const found = words.map((word) => {
+    const { 0: part, index = 0 } = forSearch(text).match(placesPattern(word)) ?? [""];
+    return text.slice(index, index + part.length);
+  });
+  expect(found.join("|")).toBe(
+    "جدًّا|جدًّا ج|Café)||1,250.5|للمورّد|5 للمورّد|للبان|سلمـــى|Łódź|Nguyễn|Пётр|Straße",
   );
-  expect(found).toEqual(["جدًّا", "جدًّا ج", "Café)", "", "1,250.5", "للمورّد", "5 للمورّد", "للبان", "سلمـــى"]);
 });

@@ -67,18 +67,23 @@ export function writtenNumber(text: string): number | null {
   return Number(plain.replace(/[,\u066c]/g, "").replace("\u066b", "."));
 }
 
+/** What people write for one another, though neither is the other with an accent. */
+const WRITTEN_FOR: Readonly<Record<string, string>> = {
+  ...{ \u0629: "\u0647", \u0649: "\u064a", "\u066b": ".", "\u066c": "," },
+  ...{ ø: "o", Ø: "O", ł: "l", Ł: "L", đ: "d", Đ: "D", ı: "i" },
+};
+/** These, and letters with accents and hamzas. The Russian й is none: nobody writes и for it. */
+const WRITTEN_OTHERWISE =
+  /[\u00c0-\u024f\u0386-\u03ce\u0401\u0451\u0622-\u0626\u0629\u0649\u066b\u066c\u1e00-\u1eff]/g;
+
 /**
  * A text as it is compared with what a person looks for. They leave out accents and hamzas, and write figures and the last
  * letter of an Arabic word in one of two ways. Each character stays one, so a place found here is its place in the text.
  */
 export const forSearch = (text: string): string =>
   text
-    .replace(/[\u00c0-\u024f\u0622-\u0626]/g, (letter) => letter.normalize("NFD").charAt(0))
+    .replace(WRITTEN_OTHERWISE, (sign) => WRITTEN_FOR[sign] ?? sign.normalize("NFD").charAt(0))
     .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) % 16))
-    .replaceAll("\u0629", "\u0647")
-    .replaceAll("\u0649", "\u064a")
-    .replaceAll("\u066b", ".")
-    .replaceAll("\u066c", ",")
     .toLowerCase();
 
 /** Soft hyphens and the like. Those that keep Arabic words in order are left to `text-direction`. */
@@ -129,8 +134,9 @@ const VOWEL_MARK =
 const VOWEL_MARKS = new RegExp(VOWEL_MARK, "g");
 export const withoutVowelMarks = (text: string): string => text.replace(VOWEL_MARKS, "");
 
-/** The same without vowel signs, which hardly anybody types: for telling whether something is there, not where. */
-export const forFinding = (text: string): string => withoutVowelMarks(forSearch(withUsualLetters(text)));
+/** The same without vowel signs, which hardly anybody types, and with "ss" for "ß": for telling whether something is there, not where. */
+export const forFinding = (text: string): string =>
+  withoutVowelMarks(forSearch(withUsualLetters(text))).replaceAll("ß", "ss");
 
 const GROUP_MARK = "[.,'’\\u00a0\\u202f](?=\\d{3})";
 const GROUP_MARKS = new RegExp(`(?<=\\d)${GROUP_MARK}`, "g");
@@ -148,8 +154,11 @@ export function holds(text: string, word: string): boolean {
 }
 
 const lettersPattern = (letters: string): string =>
-  [...letters]
-    .map((letter) => escapeRegExp(letter) + (/\d/.test(letter) ? `(?:${GROUP_MARK})?` : `${VOWEL_MARK}*`))
+  (letters.match(/ss|./gsu) ?? [])
+    .map((letter) => {
+      if (letter === "ss") return "(?:ss|ß)";
+      return escapeRegExp(letter) + (/\d/.test(letter) ? `(?:${GROUP_MARK})?` : `${VOWEL_MARK}*`);
+    })
     .join("");
 
 /** The source of a regular expression that finds the places of words in a text as `forSearch` gives it. */

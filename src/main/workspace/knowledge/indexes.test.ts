@@ -45,7 +45,7 @@ test.each(["database", "JSON file"])(
       indexPath: expect.stringMatching(kept === "database" ? /content\.sqlite$/ : /\.json$/),
     });
     expect(await places(indexId, 'termination" OR (')).toEqual(["contract.txt:161-171"]);
-    for (const word of ["预算", "किराया", "บ้าน", "عقد"])
+    for (const word of ["预算", "किराया", "บ้าน", "عقد", "الايجار"])
       expect([word, await places(indexId, word)]).toEqual([word, ["notes.md:1-4"]]);
     expect(await places(indexId, "scan legacy")).toHaveLength(2);
     expect(await places(indexId, "合同")).toEqual(["gbk.txt:1-1"]);

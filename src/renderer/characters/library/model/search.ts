@@ -1,8 +1,7 @@
-/** Accents, then the vowel signs and hamzas of Arabic. `\p{Mn}` takes four times as long for a whole library. */
-const MARKS = /[\u0300-\u036f\u064b-\u0655\u0670]/g;
+import { forFinding } from "../../../../shared/values/index.ts";
 
-/** For comparing: people type names without their marks. */
-export const folded = (text: string): string => text.normalize("NFKD").replace(MARKS, "").toLowerCase();
+/** For comparing. A Chinese input method may write Latin letters as wide as its own. */
+export const folded = (text: string): string => forFinding(text.normalize("NFKC"));
 
 const ARABIC_ARTICLE = /(?<= )ال(?=\p{L}{3})/gu;
 

@@ -1,12 +1,12 @@
 import { writtenTextsOf } from "../../../../shared/pdf-glyphs/index.ts";
-import { forSearch } from "../../../../shared/values/index.ts";
+import { forFinding } from "../../../../shared/values/index.ts";
 import { loadPdfLibrary, type PDFDocumentProxy, type PDFPageProxy } from "./pdf-library.ts";
 
 /** How often a text stands in another; occurrences don't overlap. */
 const countOccurrences = (text: string, query: string): number => (query ? text.split(query).length - 1 : 0);
 
 /** Lines and typefaces part a text anywhere, so blanks don't count, nor do accents and vowel signs. */
-const searchable = (text: string): string => forSearch(text.normalize("NFKD").replace(/[\s\p{M}]/gu, ""));
+const searchable = (text: string): string => forFinding(text.normalize("NFKD").replace(/[\s\p{M}]/gu, ""));
 
 export interface PdfSearch {
   /**
