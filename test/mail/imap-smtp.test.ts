@@ -370,4 +370,23 @@ describe.skipIf(lacksMailServer())("with Dovecot (package dovecot-imapd)", () =>
     const fetched = await run("attachment", { query: { uid, filename: "报价单.pdf" } });
     expect(fetched).toMatchObject({ ok: true, size: 1 });
   });
+
+  test("a search finds names and subjects in other spellings, and says that other words may have some", async () => {
+    const encoded = (words: string) => `=?UTF-8?B?${Buffer.from(words).toString("base64")}?=`;
+    server.deliver(
+      `From: ${encoded("إدارة التعليم")} <edu@example.test>\r\nSubject: ${encoded("Größe für José")}\r\n\r\n055`,
+      { isSeen: true },
+    );
+    const { run } = await signedIn();
+    const edu = { total: 1, messages: [{ from: expect.stringContaining("إدارة التعليم") }] };
+    const [name, since] = ["ادارة التعليم", "2026-01-03"];
+    for (const query of [{ from: name }, { text: name }, { subject: "grosse", from: name, since }])
+      expect(await run("search", { query })).toMatchObject(edu);
+    const nothing = { total: 0, messages: [] };
+    expect(await run("search", { query: { from: name, unread: true } })).toMatchObject({
+      ...nothing,
+      nothingFound: expect.stringContaining("other spelling"),
+    });
+    expect(await run("search", { query: { from: "no@example.test" } })).not.toHaveProperty("nothingFound");
+  });
 });

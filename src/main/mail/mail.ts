@@ -23,7 +23,13 @@ import { apiCaller, apiDownloader } from "./oauth/request.ts";
 import { othersWith, type ReadMails } from "./read-mails.ts";
 import { assertNotTooLarge, readOutgoingMail, readQuery } from "./requests.ts";
 import type { MailSender, SentMails } from "./sent-mails.ts";
-import { MAIL_TIMEOUT_MS, type MailExecutor, type OAuthAccount, type OutgoingMail } from "./types.ts";
+import {
+  MAIL_TIMEOUT_MS,
+  type MailExecutor,
+  type MailQuery,
+  type OAuthAccount,
+  type OutgoingMail,
+} from "./types.ts";
 
 export type MailAction = Exclude<keyof MailExecutor, "fileLeftCopy" | "source">;
 
@@ -72,6 +78,11 @@ export interface MailOptions extends LoopbackOptions {
 }
 
 const SEALED = "the system's key store does not open the secret";
+/** Only the model knows how else a word may be written. */
+const AS_WRITTEN =
+  "Many mail servers compare letter by letter. The words may stand there with or without their accents or hamzas, as in José or إدارة, so search for the other spelling too.";
+const hasWords = ({ from, subject, text }: MailQuery) =>
+  [from, subject, text].some((words) => /(?!\p{sc=Han})\p{L}/u.test(words) && !words.includes("@"));
 const UNCONFIRMED = "Sending mail requires explicit confirmation";
 
 export function createMail(options: MailOptions): Mail {
@@ -218,6 +229,8 @@ export function createMail(options: MailOptions): Mail {
           const messages = recordsOf(fieldsOf(result).messages);
           sentMails.noteArrival(messages.map(({ messageId }) => textOf(messageId)));
           readMails.noteListed(account.id, asked.mailbox, messages);
+          if (messages.length === 0 && hasWords(asked))
+            return { ok: true, ...result, nothingFound: AS_WRITTEN };
         }
         if (action === "test") noteLogin(account, "connected");
         return { ok: true, ...withoutClosed(result, sentMails.closedTo(reader)) };

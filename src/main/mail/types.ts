@@ -1,6 +1,7 @@
 import type { Correspondent } from "../../shared/addresses/index.ts";
 import type { Calendar } from "../../shared/calendar/index.ts";
 import type { MailProvider, PublicMailAccount } from "../../shared/channels/index.ts";
+import { forFinding, holds } from "../../shared/values/index.ts";
 import type { SentCopy } from "./imap-smtp/unfiled-copies.ts";
 
 export type OAuthProvider = Exclude<MailProvider, "imap-smtp">;
@@ -114,6 +115,10 @@ export type Fetch = (url: string, options?: RequestInit) => Promise<Response>;
 
 /** How long a server may stay silent. */
 export const MAIL_TIMEOUT_MS = 30_000;
+
+/** Whether one of the texts holds the words that are looked for, also where it spells them with other accents or hamzas. */
+export const holdsWords = (words: string, ...texts: readonly string[]): boolean =>
+  texts.some((text) => holds(forFinding(text), forFinding(words)));
 
 /** A list that just ends reads as all there is. */
 export const MORE_FOUND =

@@ -12,7 +12,7 @@ import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { createAttachmentNames, isSameName } from "../attachments.ts";
 import { threadAfter } from "../composition.ts";
-import { type FetchedAttachment, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
+import { type FetchedAttachment, holdsWords, type MailQuery, MORE_FOUND, type Thread } from "../types.ts";
 import { type ConnectionOptions, type Login, needsUpgrade, throughProxy, whyRefused } from "./connection.ts";
 import { fewAtOnce } from "./few-at-once.ts";
 import type { SentCopy } from "./unfiled-copies.ts";
@@ -37,7 +37,7 @@ export const testImapConnection = (login: Login, options: ConnectionOptions) =>
 export function searchImapMessages(login: Login, query: MailQuery, options: ConnectionOptions) {
   const { mailbox, limit } = query;
   return inMailbox(login, mailbox, options, async (client) => {
-    const found = await findUids(client, query);
+    const found = await withOtherSpellings(client, query, await findUids(client, query));
     const fetched = await client.fetchAll(
       found.slice(-limit),
       {
@@ -76,6 +76,26 @@ async function findUids(client: ImapFlow, query: MailQuery): Promise<number[]> {
     dateOf: ({ envelope }) => envelope?.date ?? FIRST_DATE,
   });
   return [...new Set([...received, ...sent])].sort((one, other) => one - other);
+}
+
+/**
+ * Servers compare letter by letter, and many people leave out accents and hamzas. So where there is room for more, the newest messages
+ * are looked through here too, by what a list shows of them.
+ */
+async function withOtherSpellings(client: ImapFlow, query: MailQuery, found: number[]): Promise<number[]> {
+  const { from, subject, text, limit } = query;
+  const hasWords = [from, subject, text].some((words) => /\p{L}/u.test(words) && !words.includes("@"));
+  if (!hasWords || found.length >= limit) return found;
+  const all = await findUids(client, { ...query, from: "", subject: "", text: "" });
+  const newest = all.filter((uid) => !found.includes(uid)).slice(-NAMED_AT_ONCE);
+  if (newest.length === 0) return found;
+  const alike = (await client.fetchAll(newest, { envelope: true }, { uid: true })).filter(({ envelope }) => {
+    const [title, sender, recipients] = [envelope?.subject ?? "", spell(envelope?.from), spell(envelope?.to)];
+    return (
+      holdsWords(from, sender) && holdsWords(subject, title) && holdsWords(text, title, sender, recipients)
+    );
+  });
+  return [...found, ...alike.map(({ uid }) => uid)].sort((one, other) => one - other);
 }
 
 interface Dates {

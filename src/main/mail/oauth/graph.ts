@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { type Correspondent, spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { mailTime } from "../../../shared/calendar/index.ts";
 import { fieldsOf, firstText, type LooseRecord, recordsOf, textOf } from "../../../shared/values/index.ts";
@@ -10,6 +11,7 @@ import { invitationType } from "../invitation.ts";
 import {
   type AttachmentEntry,
   type Fetch,
+  holdsWords,
   type MailAttachment,
   type MailExecutor,
   type MailQuery,
@@ -61,7 +63,12 @@ export function graphExecutor(
   return {
     async search(query) {
       const answer = await call(`${ME}/messages?${searchParameters(query)}`);
-      const found = recordsOf(answer.value).filter((message) => fits(message, query));
+      const found: LooseRecord[] = [];
+      for (const message of recordsOf(answer.value)) {
+        if (fits(message, query)) found.push(message);
+        // Long mails take milliseconds each.
+        if (query.text) await nextRound();
+      }
       const messages = found.slice(0, query.limit).map(envelopeOf);
       const isFull = messages.length === query.limit;
       const hasEarlier = Boolean(answer["@odata.nextLink"]);
@@ -148,13 +155,9 @@ const headerOf = (message: LooseRecord, lowerCaseName: string): string =>
 const personOf = (recipient: unknown) => fieldsOf(fieldsOf(recipient).emailAddress);
 
 function fits(message: LooseRecord, { from, text }: MailQuery): boolean {
-  const holds = (wanted: string, ...places: unknown[]) =>
-    places.some((place) => textOf(place).toLowerCase().includes(wanted.toLowerCase()));
   const { name, address } = personOf(message.from);
-  return (
-    holds(from, name, address) &&
-    holds(text, message.subject, message.bodyPreview, fieldsOf(message.body).content)
-  );
+  const texts = [message.subject, message.bodyPreview, fieldsOf(message.body).content];
+  return holdsWords(from, textOf(name), textOf(address)) && holdsWords(text, ...texts.map(textOf));
 }
 
 const spelled = (people: unknown): string =>

@@ -340,9 +340,9 @@ test("Graph: says when it has not looked through all messages, and gives the new
 test("Graph: honours every filter, and sends the whole message", async () => {
   const { run, answers, requests, write } = await connected("outlook");
   const from = (name: string) => ({ id: name, from: { emailAddress: { name, address: "x@example.test" } } });
-  answers.push({ value: [from("Amal"), from("Li Wei")] }, new Response(null, { status: 202 }));
+  answers.push({ value: [from("Amal"), from("Lí Wei")] }, new Response(null, { status: 202 }));
   const query = { unread: true, from: "li w", subject: "Ann's", since: "2026-01-01", until: "2026-03-31" };
-  expect(await run("search", { query })).toMatchObject({ messages: [{ id: "Li Wei" }] });
+  expect(await run("search", { query })).toMatchObject({ messages: [{ id: "Lí Wei" }] });
   expect(requests[0]?.url.searchParams.get("$filter")).toBe(
     "receivedDateTime ge 2026-01-01T00:00:00.000Z and receivedDateTime lt 2026-04-01T00:00:00.000Z and isRead eq false and contains(subject,'Ann''s')",
   );
