@@ -99,6 +99,8 @@ export class OfficeCall {
     readonly dpi?: string;
     readonly below?: string;
     readonly paper?: string;
+    readonly columns?: string;
+    readonly orientation?: string;
     readonly chapter?: string;
     readonly before?: string;
     readonly size?: string;
@@ -134,6 +136,8 @@ export class OfficeCall {
       dpi: { type: "string" },
       below: { type: "string" },
       paper: { type: "string" },
+      columns: { type: "string" },
+      orientation: { type: "string" },
       chapter: { type: "string" },
       before: { type: "string" },
       size: { type: "string" },

@@ -154,6 +154,14 @@ const NO_TITLE = "none";
 /** A head is no Markdown, but a long title is often written in two lines. */
 const headText = z.string().transform((text) => text.replace(/\s*<br\s*\/?>\s*/gi, "\n"));
 
+const orientationSchema = z.enum(["portrait", "landscape"]);
+const columnsSchema = z.coerce.number().int().min(1).max(3);
+/** Of a finished document, whose pages stay as they are where nothing is named. */
+export const pagesSchema = z.strictObject({
+  orientation: orientationSchema.optional(),
+  columns: columnsSchema.optional(),
+});
+
 const settingsSchema = z.strictObject({
   title: headText.default(""),
   subtitle: headText.default(""),
@@ -161,10 +169,10 @@ const settingsSchema = z.strictObject({
   date: headText.default(""),
   footer: headText.optional(),
   paper: paperSchema.optional(),
-  orientation: z.enum(["portrait", "landscape"]).default("portrait"),
+  orientation: orientationSchema.default("portrait"),
   margin: z.coerce.number().min(1).max(5).optional(),
   size: z.coerce.number().min(8).max(72).optional(),
-  columns: z.coerce.number().int().min(1).max(3).default(1),
+  columns: columnsSchema.default(1),
   /** Of the text, as a multiple of its letters' height. */
   lineSpacing: z.coerce.number().min(1).max(3).optional(),
   /** With a coloured header, the three lines of a paper, or all lines. Without a word on it, forms alone have all. */

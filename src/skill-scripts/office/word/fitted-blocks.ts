@@ -4,24 +4,14 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
 import { bodyOf, childOf, childrenOf, MAIN, valOf } from "./blocks.ts";
 import { sizeOf, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
+import { AS_WIDE, hasAstray, type Room, resizeDrawing, settleFloats, withoutColumns } from "./floats.ts";
 import { mainSection, sectionIn } from "./kept-sections.ts";
 import { picturesIn } from "./pictures.ts";
-
-/** For text, in twips. */
-interface Room {
-  /** Of a column. */
-  readonly width: number;
-  /** Of all columns with what lies between them. */
-  readonly across: number;
-  readonly height: number;
-}
 
 /** Between columns that name none. */
 const USUAL_GAP = 720;
 /** On a page that names no size. */
 const USUAL_WIDTH = 9026;
-/** Programs leave a table a little narrower than the text that it stands below. */
-const AS_WIDE = 0.97;
 /** Of the text's width. What begins further in was set to a place on the page, such as a signature. */
 const FAR_IN = 1 / 3;
 
@@ -49,8 +39,15 @@ function roomOn(section: Element): Room {
   const without = (side: string, ...names: string[]) =>
     names.reduce((rest, name) => rest - marginOf(section, name), numberIn(size, side));
   const across = without("w:w", "left", "right", "gutter");
-  const width = widthOfColumn(childOf(section, "cols"), across);
-  return { width, across, height: without("w:h", "top", "bottom") };
+  const columns = childOf(section, "cols");
+  return {
+    width: widthOfColumn(columns, across),
+    across,
+    height: without("w:h", "top", "bottom"),
+    gap: gapOf(columns),
+    left: marginOf(section, "left"),
+    right: marginOf(section, "right"),
+  };
 }
 
 /** How much of the text's width its widest column has. */
@@ -59,13 +56,15 @@ export function shareOfColumn(section: Element): number {
   return width / across || 1;
 }
 
-/** Of the column in which a block of the text stands, in twips. */
-export function widthAt(block: Element): number {
+/** On the page where a block of the text stands. */
+export function roomAt(block: Element): Room {
   const blocks = childrenOf(block.parentNode as Element);
   const end = blocks.slice(blocks.indexOf(block)).find(sectionIn);
-  const section = end && sectionIn(end);
-  return (section && roomOn(section).width) || USUAL_WIDTH;
+  return roomOn((end && sectionIn(end)) ?? block);
 }
+
+/** Of the column in which a block of the text stands, in twips. */
+export const widthAt = (block: Element): number => roomAt(block).width || USUAL_WIDTH;
 
 const scale = (one: Element, name: string, factor: number) => {
   const value = Number(one.getAttribute(name));
@@ -82,12 +81,17 @@ const isFloating = (table: Element) => childOf(childOf(table, "tblPr"), "tblpPr"
 
 /** Whether it goes on beyond the edge of the paper, or over the next column. */
 export function isCutOff(block: Element, section: Element): boolean {
-  const { width, across } = roomOn(section);
+  const room = roomOn(section);
+  const { width, across } = room;
   const settings = childOf(block, "tblPr");
   const own = isFloating(block) ? across : width;
   const gap = own < across ? gapOf(childOf(section, "cols")) : Number.POSITIVE_INFINITY;
   const isOver = (end: number, side = "right") => end - own > Math.min(gap, marginOf(section, side));
-  if (!settings) return elementsIn(block, "inline").some((one) => isOver(sizeOf(one).width / UNITS_PER_TWIP));
+  if (!settings)
+    return (
+      elementsIn(block, "inline").some((one) => isOver(sizeOf(one).width / UNITS_PER_TWIP)) ||
+      hasAstray(block, room)
+    );
   // It follows the paper by itself.
   if (childOf(settings, "tblW")?.getAttribute("w:type") === "pct") return false;
   const ofTable = widthOfTable(block);
@@ -103,22 +107,14 @@ function tableAround(one: Element): Element | null {
   return table && (tableAround(table) ?? table);
 }
 
-function resizePicture(picture: Element, factor: number): void {
-  if (factor === 1) return;
-  // What a group holds is measured within its frame.
-  const [frame] = elementsIn(picture, "xfrm");
-  for (const one of [...elementsIn(picture, "extent"), childOf(frame, "ext")])
-    if (one) for (const side of ["cx", "cy"]) scale(one, side, factor);
-  const old = elementsIn(picture, "*").find((one) => /width:/.test(one.getAttribute("style") ?? ""));
-  const style = old?.getAttribute("style") ?? "";
-  old?.setAttribute(
-    "style",
-    style.replace(/(?<=(?:^|;)\s*(?:width|height):)[\d.]+/g, (side) => String(Number(side) * factor)),
-  );
-}
-
 /** What was as wide as the text goes on being so. What is narrower stays as it is where there is room. */
-function fitBlocks(blocks: readonly Element[], from: Room, to: Room): void {
+function fitBlocks(
+  blocks: readonly Element[],
+  from: Room,
+  to: Room,
+  /** What has its place and size already. */
+  settled: ReadonlySet<Element>,
+): void {
   const across = to.width / from.width;
   if (!(across > 0 && Number.isFinite(across))) return;
   const factorOf = (width: number, floats: boolean) => {
@@ -136,15 +132,19 @@ function fitBlocks(blocks: readonly Element[], from: Room, to: Room): void {
       if (!/pct|auto/.test(one.getAttribute("w:type") ?? "")) scale(one, "w:w", factor);
   }
   for (const picture of blocks.flatMap(picturesIn)) {
+    if (childrenOf(picture).some((one) => settled.has(one))) continue;
     const { width, height } = sizeOf(picture);
     const ofTable = ofTables.get(tableAround(picture));
     const factor = ofTable
       ? Math.min(1, ofTable)
       : factorOf(width / UNITS_PER_TWIP, elementsIn(picture, "anchor").length > 0);
-    resizePicture(picture, Math.min(factor, to.height / (height / UNITS_PER_TWIP || 1)));
+    resizeDrawing(picture, Math.min(factor, to.height / (height / UNITS_PER_TWIP || 1)));
   }
-  for (const place of all("positionH").flatMap((one) => childOf(one, "posOffset") ?? []))
-    place.textContent = String(Math.round(Number(place.textContent) * across));
+  for (const place of all("positionH").flatMap((one) => childOf(one, "posOffset") ?? [])) {
+    if (settled.has(place.parentNode?.parentNode as Element)) continue;
+    const factor = ofTables.get(tableAround(place)) ?? across;
+    place.textContent = String(Math.round(Number(place.textContent) * factor));
+  }
   for (const tab of all("tab"))
     if (!/left|start|num/.test(valOf(tab)) || numberIn(tab, "w:pos") > to.width) scale(tab, "w:pos", across);
   for (const indent of all("ind"))
@@ -153,8 +153,6 @@ function fitBlocks(blocks: readonly Element[], from: Room, to: Room): void {
   for (const column of all("col"))
     for (const name of ["w:w", "w:space"]) scale(column, name, to.across / from.across);
 }
-
-const withoutColumns = (room: Room): Room => ({ ...room, width: room.across });
 
 /** What stands on every page, and where its styles set tab stops. */
 const AROUND = /^word\/(?:styles|header\d*|footer\d*)\.xml$/;
@@ -178,8 +176,11 @@ export async function watchRoom(file: OfficePackage): Promise<() => void> {
     for (const { section, before, blocks } of stretches) {
       const room = roomOn(section);
       const isSame = room.width === before.width;
-      fitBlocks(isSame ? blocks.filter((block) => isCutOff(block, section)) : blocks, before, room);
-      if (section === main && !isSame) fitBlocks(around, withoutColumns(before), withoutColumns(room));
+      const settled = settleFloats(blocks, before, room);
+      fitBlocks(isSame ? blocks.filter((block) => isCutOff(block, section)) : blocks, before, room, settled);
+      if (section !== main || isSame) continue;
+      const [old, whole] = [withoutColumns(before), withoutColumns(room)];
+      fitBlocks(around, old, whole, settleFloats(around, old, whole));
     }
   };
 }

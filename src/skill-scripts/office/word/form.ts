@@ -34,6 +34,7 @@ import {
   isPicture,
   leavingBlocks,
   OLD_PICTURE,
+  styleNamed,
 } from "./captions.ts";
 import { numberContents } from "./contents.ts";
 import { beginAtMargin, wear, wearFace, wearMark } from "./dressed-paragraphs.ts";
@@ -102,6 +103,7 @@ import { setLikeOthers } from "./numbered-formulas.ts";
 import { bringOldPictures, refuseNamesAlone } from "./old-pictures.ts";
 import { numberAsBefore } from "./own-numbers.ts";
 import { linesIn, picturesIn } from "./pictures.ts";
+import { setBesideText } from "./pictures-beside-text.ts";
 import {
   endsOf,
   figureAtOnePlace,
@@ -424,7 +426,6 @@ export async function putInto(
     const [, , number, mark] = captionIn(textOf(next)) ?? [];
     if (!number && !mark) await setBelowTable(next, form);
   }
-  numberDrawings(document);
   await numberAsBefore(
     form,
     fresh.filter((copy) => !ofLists.has(copy)),
@@ -432,6 +433,8 @@ export async function putInto(
   if (manuscript.orientation === "landscape") turnPages(body, standing);
   if (manuscript.contents) await numberContents(form, standing);
   setLikeOthers(document, fresh.filter(isInFile));
+  if (isSameDocument) setBesideText(document, fresh.filter(isInFile), await styleNamed(form, "caption"));
+  numberDrawings(document);
   await leaveSamePictures(form, true);
   await forgetOldText(form, document);
   // A document that grows keeps its author and its age.

@@ -6,7 +6,7 @@ import { paperSchema } from "../paper.ts";
 import { readDocument } from "../read-document.ts";
 import { shortList } from "../short-list.ts";
 import { removeComments } from "../templates/final-text.ts";
-import { lookSchema } from "../text/manuscript.ts";
+import { lookSchema, pagesSchema } from "../text/manuscript.ts";
 import { append, beginNotes } from "./appended-text.ts";
 import { MAIN } from "./blocks.ts";
 import { bringChapter } from "./brought-chapter.ts";
@@ -30,19 +30,21 @@ const PAPER_CHANGED =
 
 const FORMS = [
   "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]",
-  "FILE.docx OUTPUT.docx [--paper A4] [--size 12] [--lineSpacing 1.5]",
+  "FILE.docx OUTPUT.docx [--paper A4] [--orientation landscape] [--columns 2] [--size 12] [--lineSpacing 1.5]",
   'FILE.docx OTHER.docx OUTPUT.docx --chapter "3 Lakes" [--before "4 Seas"]',
 ];
 
 export const joinDocuments = officeCommand(FORMS, async (call) => {
-  const { paper: named, size, lineSpacing, chapter, before } = call.options;
+  const { paper: named, orientation, columns, size, lineSpacing, chapter, before } = call.options;
   const asked = named === undefined ? undefined : checked(named, paperSchema, "--paper");
   const look = checked({ size, lineSpacing }, lookSchema, "options");
+  const pages = checked({ orientation, columns }, pagesSchema, "options");
+  const hasPages = Boolean(asked ?? orientation ?? columns);
   const hasLook = Boolean(size ?? lineSpacing);
   const sources = [call.input(".docx")];
   while (call.wordsLeft > 1) sources.push(call.input(".docx"));
   const isChapter = chapter !== undefined;
-  if (sources.length === 1 ? !asked && !hasLook : hasLook) throw call.misuse();
+  if (sources.length === 1 ? !hasPages && !hasLook : hasLook || orientation || columns) throw call.misuse();
   if (isChapter ? sources.length !== 2 || asked : before !== undefined) throw call.misuse();
   const output = call.output(".docx");
   const files = await Promise.all(
@@ -50,7 +52,7 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   );
   const [book, ...others] = files as [OfficePackage, ...OfficePackage[]];
   if (!others.length) {
-    const paper = asked && (await setOnePaper(files, asked)).paper;
+    const paper = hasPages && (await setOnePaper(files, asked, pages)).paper;
     const keptLooks = await setUsualLook(book, look);
     const written = await writeOutput(output, await book.save());
     noteSources(output, sources);

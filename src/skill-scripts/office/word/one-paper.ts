@@ -1,8 +1,10 @@
 /* A book is printed on one paper, whatever its chapters were written on. */
 import type { Element } from "@xmldom/xmldom";
-import { elementsIn, type OfficePackage } from "../office-package.ts";
+import type * as z from "zod";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { inPoints, type Paper } from "../paper.ts";
-import { bodyOf, childOf, MAIN } from "./blocks.ts";
+import type { pagesSchema } from "../text/manuscript.ts";
+import { bodyOf, childOf, childrenOf, MAIN } from "./blocks.ts";
 import { watchRoom } from "./fitted-blocks.ts";
 import { mainSection } from "./kept-sections.ts";
 import { twips } from "./styles.ts";
@@ -36,30 +38,66 @@ function narrowMargins(margins: Element | undefined, factor: number): void {
       one.value = String(Math.max(LEAST_MARGIN, Math.round(Number(one.value) * factor)));
 }
 
+/** What follows the columns among the settings of a page, by the order that Word wants. */
+const BEHIND_COLUMNS =
+  /^(?:formProt|vAlign|noEndnote|titlePg|textDirection|bidi|rtlGutter|docGrid|printerSettings|sectPrChange)$/;
+
+function setColumns(section: Element, count: number): void {
+  const columns = childOf(section, "cols") ?? elementLike(section, "cols");
+  if (!columns.parentNode) {
+    const next = childrenOf(section).find(({ localName }) => BEHIND_COLUMNS.test(localName ?? ""));
+    section.insertBefore(columns, next ?? null);
+  }
+  // Uneven ones have a width each.
+  remove(...childrenOf(columns));
+  columns.removeAttribute("w:equalWidth");
+  columns.setAttribute("w:num", String(count));
+}
+
+const countOfColumns = (section: Element | undefined) =>
+  Number(childOf(section, "cols")?.getAttribute("w:num")) || 1;
+
+function turn(size: Element, orientation: "portrait" | "landscape"): void {
+  const [short, long] = sidesOf(size);
+  size.setAttribute("w:w", String(orientation === "landscape" ? long : short));
+  size.setAttribute("w:h", String(orientation === "landscape" ? short : long));
+  size.setAttribute("w:orient", orientation);
+}
+
 const inCm = (side: number) => Math.round((side / twips(72)) * 25.4) / 10;
 
 /**
  * Gives all files the named paper, or else that of the first. A sheet to unfold among the pages of a file stays as large as it is.
+ * The text gets the named columns, and what had others, such as a title above it, keeps them.
  * Answers the paper, and the places of the files that had another.
  */
 export async function setOnePaper(
   files: readonly OfficePackage[],
   named: Paper | undefined,
+  { orientation, columns }: z.infer<typeof pagesSchema> = {},
 ): Promise<{ readonly paper: string; readonly changed: readonly number[] }> {
   let wanted = named && inPoints(named).map(twips);
   const changed: number[] = [];
   for (const [index, file] of files.entries()) {
     const text = await file.part(MAIN);
-    const own = sidesOf(childOf(mainSection(bodyOf(text)), "pgSz"));
+    const main = mainSection(bodyOf(text));
+    const own = sidesOf(childOf(main, "pgSz"));
     if (!own[0]) continue;
     wanted ??= own;
     const isThere = isAlike(own, wanted);
-    if (isThere && !named) continue;
+    if (isThere && !named && !orientation && !columns) continue;
     const fitAgain = await watchRoom(file);
+    const sizes = elementsIn(text, "pgSz").filter((one) => isAlike(sidesOf(one), own));
+    const count = countOfColumns(main);
+    for (const size of sizes) {
+      const section = size.parentNode as Element;
+      if (orientation) turn(size, orientation);
+      if (columns && countOfColumns(section) === count) setColumns(section, columns);
+    }
     if (!isThere) {
       changed.push(index);
       const factor = Math.min(1, Math.max(...wanted.map((side, place) => side / (own[place] ?? side))));
-      for (const size of elementsIn(text, "pgSz").filter((one) => isAlike(sidesOf(one), own))) {
+      for (const size of sizes) {
         setPaper(size, wanted);
         narrowMargins(childOf(size.parentNode as Element, "pgMar"), factor);
       }

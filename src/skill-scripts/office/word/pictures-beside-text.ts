@@ -1,0 +1,122 @@
+/* Where a document's figures float beside their text, one that is added does so too. */
+import type { Document, Element } from "@xmldom/xmldom";
+import { elementsIn, remove } from "../office-package.ts";
+import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
+import { bodyOf } from "./blocks.ts";
+import { isPicture, styleOf } from "./captions.ts";
+import { resize, sizeLike, sizeOf, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
+import { roomAt } from "./fitted-blocks.ts";
+import { type Float, figuresIn, floatOf, hasOnlyWords } from "./floats.ts";
+import { hasText } from "./pictures.ts";
+
+/** In twips, of a line with what parts it from the next one. */
+const LINE = 360;
+const TEXT_RUNS_ROUND = ["wrapSquare", "wrapTight", "wrapThrough"];
+/** Of a drawing that floats, what a picture in a line has as well. */
+const OF_PICTURE = ["extent", "docPr", "cNvGraphicFramePr", "graphic"];
+
+interface Model {
+  readonly drawing: Float;
+  readonly label: Float | undefined;
+}
+
+/** A figure with its label at most, round which the text runs. */
+function modelIn(block: Element): Model | null {
+  const room = roomAt(block);
+  // Not every page names its size.
+  if (!(room.width > 0)) return null;
+  const members = figuresIn(block, room).flatMap((figure) => figure.members);
+  const seen = members.filter(({ shape }) => shape.localName === "anchor");
+  const [label, ...labels] = seen.filter(({ shape }) => hasOnlyWords(shape));
+  const [drawing, ...others] = seen.filter(({ shape }) => !hasOnlyWords(shape));
+  const isBesideText = drawing && TEXT_RUNS_ROUND.some((name) => childOf(drawing.shape, name));
+  return isBesideText && hasText(block) && !others.length && !labels.length ? { drawing, label } : null;
+}
+
+/** The next figure above, or else below. A logo or a stamp floats beside the first line. */
+function modelFor(picture: Element, fresh: ReadonlySet<Element>): Model | null {
+  const blocks = childrenOf(picture.parentNode as Element);
+  const first = blocks.find(hasText);
+  const hasFigure = (one: Element) =>
+    one !== first && !fresh.has(one) && ["drawing", "pict"].some((name) => elementsIn(one, name).length);
+  const place = blocks.indexOf(picture);
+  const other = blocks.slice(0, place).findLast(hasFigure) ?? blocks.slice(place).find(hasFigure);
+  return other ? modelIn(other) : null;
+}
+
+/** The line of the new text right above the picture, or so far further up that it has lines enough beside it. */
+function homeOf(picture: Element, height: number, fresh: ReadonlySet<Element>): Element | null {
+  const isLine = (one: Element) => one.localName === "p" && hasText(one) && fresh.has(one);
+  const blocks = childrenOf(picture.parentNode as Element);
+  const place = blocks.indexOf(picture);
+  const start = blocks.slice(0, place).findLastIndex((one) => !isLine(one)) + 1;
+  const above = blocks.slice(start, place);
+  const below = blocks.slice(place + 1).filter(isLine);
+  return (
+    above.findLast((_, index) => (above.length - index + below.length) * LINE >= height) ?? above[0] ?? null
+  );
+}
+
+const copyOfRun = (shape: Element): Element => {
+  const copy = (nearest(shape, ["r"]) as Element).cloneNode(true) as Element;
+  // Older programs would go on showing the old one.
+  remove(...elementsIn(copy, "Fallback"));
+  return copy;
+};
+
+/** In the box of the other label, and in its letters. */
+function writeLabel(box: Element, caption: Element): void {
+  const [line, ...others] = elementsIn(box, "txbxContent").flatMap(childrenOf);
+  if (!line) return;
+  const [look] = elementsIn(line, "rPr").filter((one) => one.parentNode?.localName === "r");
+  remove(...others, ...childrenOf(line).filter(({ localName }) => localName !== "pPr"));
+  for (const part of childrenOf(caption).filter(({ localName }) => localName !== "pPr"))
+    line.appendChild(part);
+  for (const run of elementsIn(line, "r")) {
+    remove(...childrenOf(run).filter(({ localName }) => localName === "rPr"));
+    if (look) run.insertBefore(look.cloneNode(true), run.firstChild);
+  }
+}
+
+/** To be called while the drawings are still marked whose width the new text gives. */
+export function setBesideText(document: Document, blocks: readonly Element[], captionStyle = ""): void {
+  const fresh = new Set(blocks);
+  for (const picture of blocks) {
+    const [inline, another] = elementsIn(picture, "inline");
+    if (picture.parentNode !== bodyOf(document) || !isPicture(picture) || !inline || another) continue;
+    const model = modelFor(picture, fresh);
+    const next = blocks[blocks.indexOf(picture) + 1];
+    const caption = next && captionStyle && styleOf(next) === captionStyle ? next : undefined;
+    if (!model || (caption && !model.label)) continue;
+    const { drawing, label } = model;
+    const own = inline.parentNode as Element;
+    resize(own, sizeLike(drawing.shape.parentNode as Element, own, Number.POSITIVE_INFINITY));
+    const [width, height] = [sizeOf(own).width / UNITS_PER_TWIP, sizeOf(own).height / UNITS_PER_TWIP];
+    const home = homeOf(picture, height + (caption && label ? label.height : 0), fresh);
+    if (!home) continue;
+    const room = roomAt(home);
+    const isOnRight = 2 * drawing.left + drawing.width > room.width;
+    const left = drawing.left + (isOnRight ? drawing.width - width : 0);
+    const run = copyOfRun(drawing.shape);
+    const [anchor] = elementsIn(run, "anchor");
+    if (!anchor) continue;
+    for (const name of OF_PICTURE) {
+      const [old, part] = [childOf(anchor, name), childOf(inline, name)];
+      if (old && part) anchor.replaceChild(part, old);
+    }
+    home.appendChild(run);
+    floatOf(anchor, room)?.moveTo(left, drawing.top, room);
+    if (caption && label) {
+      const box = copyOfRun(label.shape);
+      home.appendChild(box);
+      writeLabel(box, caption);
+      const isBelow = label.top > drawing.top + drawing.height / 2;
+      const middle = left + width / 2 + label.left + label.width / 2 - drawing.left - drawing.width / 2;
+      const top = label.top + (isBelow ? height - drawing.height : 0);
+      for (const one of elementsIn(box, "anchor"))
+        floatOf(one, room)?.moveTo(middle - label.width / 2, top, room);
+      remove(caption);
+    }
+    remove(picture);
+  }
+}
