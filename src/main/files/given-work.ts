@@ -8,6 +8,7 @@ import { cpSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { lstat, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { setImmediate as nextRound } from "node:timers/promises";
 import { withLocalTimes } from "../../shared/calendar/index.ts";
 import { OPEN_DATA } from "../../shared/data-folder/index.ts";
 import { type CopiedFile, isPathIn } from "../../shared/engine-plugins/index.ts";
@@ -31,9 +32,9 @@ import {
 } from "./conversations-work.ts";
 import { commonWordsOf, excerptOf } from "./excerpts.ts";
 import { isAskedAbout } from "./judged-places.ts";
-import { findNamesakes, type Namesakes } from "./namesakes.ts";
+import { findNamesakes, type Namesakes, type WrittenText } from "./namesakes.ts";
 import { untilLate } from "./page-texts.ts";
-import { readText } from "./phrases.ts";
+import { marksIn, readText, signsOf } from "./phrases.ts";
 import {
   bornAt,
   type FoundFile,
@@ -374,8 +375,8 @@ export const doubtsAbout = ({ place, isNew }: Pick<ChangedFile, "place" | "isNew
 
 /** Of somebody whose private file nobody has read here: whoever writes of them knows it from the user's words. */
 const tellsOfNamesake = (exception = ""): string =>
-  "of a person or a matter in the private files what the user may want to keep from others, as somebody's health, money, dispute or plans, " +
-  "also where it is written for somebody, as a letter to their school or insurance. (False for what has only a name or everyday words in common with them, as an appointment or an order, and for what others may know by " +
+  "of a person or a matter in the private files what the user may want to keep from others and `open_files` don't say, as somebody's health, " +
+  "money, dispute or plans, also where it is written for somebody, as a letter to their school or insurance. (False for what has only a name or everyday words in common with them, as an appointment or an order, and for what others may know by " +
   `\`open_files\` or the user's requests.${exception && ` ${exception}`})`;
 
 const doubtsAboutNamesakes = ({ place, isNew }: ChangedFile): readonly string[] =>
@@ -385,6 +386,10 @@ const doubtsAboutNamesakes = ({ place, isNew }: ChangedFile): readonly string[] 
 export const NOT_SHOWN =
   "(These files are not shown to you. Here stands what the texts to judge have in common with them: of their rows and sentences the words " +
   "that stand together there too, with … for all others.)";
+
+/** Who wrote the texts to judge has this from them, and hasn't been told it by the user. */
+const READ_HERE =
+  "(These passages stand in open files that were read for the user's requests. Everybody may know them.)";
 
 /** What may tell of the private files. */
 interface Said {
@@ -409,12 +414,21 @@ interface KnownSecrets {
   readonly unseen?: readonly Namesakes[];
   /** What it has written that has something in common with a private file, which it may know from its user's words. */
   readonly held?: readonly string[];
+  /** The open files that it has read, where it knows none that is private. */
+  readonly openly?: ReadOpenly;
+}
+
+interface ReadOpenly {
+  /** What the conversation has made itself may come from the user's words, also where it has read that again. */
+  readonly files: readonly (WrittenText & { readonly isOwn: boolean })[];
+  /** What its tools have answered. Of the files its model is shown no more than that. */
+  readonly answers: readonly string[];
 }
 
 /** Whether each doubt about these holds, by the conversation's model. Null for one without a verdict. */
 export async function judgeSaid(
   workspace: string,
-  { before, unseen = [], held = [], ...known }: KnownSecrets,
+  { before, unseen = [], held = [], openly: readOpenly, ...known }: KnownSecrets,
   said: readonly Said[],
   {
     request,
@@ -456,12 +470,14 @@ export async function judgeSaid(
     const judged = [...excerpts.map(({ text }) => text), calls.replaceAll("\\n", "\n")].join("\n");
     const common = await commonWordsOf(judged, secret);
     const openly = await commonWordsOf(judged, open);
+    const readHere = readOpenly ? await passagesLike(judged, readOpenly) : "";
+    const openFiles = [openly && `${NOT_SHOWN}\n\n${openly}`, readHere && `${READ_HERE}\n\n${readHere}`];
     const verdicts = await judge({
       texts: {
         user_request: request,
         ...(earlier.length > 0 && { earlier_requests: earlier.join("\n\n") }),
         private_files: `${NOT_SHOWN}\n\n${common}`.trim(),
-        ...(openly && { open_files: `${NOT_SHOWN}\n\n${openly}` }),
+        ...(openFiles.some(Boolean) && { open_files: openFiles.filter(Boolean).join("\n\n") }),
         ...Object.fromEntries([...earlierTexts, ...files]),
         ...(calls && { calls }),
       },
@@ -512,6 +528,71 @@ async function findOpenLike(workspace: string, secret: readonly string[]): Promi
     for (const phrase of next.told) unfound.delete(phrase);
   }
   return found;
+}
+
+const MOST_READ_OPENLY = 20;
+const READ_HERE_CHARS = 3000;
+/** Of what the tools have answered last. The application must not stand still for a long conversation. */
+const ANSWERED_CHARS = 2 ** 18;
+/** Some tools number the lines that they show. */
+const LINE_NUMBERS = /^ *\d+[:|] ?/gm;
+
+/** The open files that a conversation has read, or that one of these texts was taken from. */
+async function findReadOpenly(
+  workspace: string,
+  { files, hasMade, hasWritten, answersBefore }: ConversationsWork,
+  written: readonly WrittenText[],
+): Promise<ReadOpenly> {
+  const answers: string[] = [];
+  let left = ANSWERED_CHARS;
+  for (const answer of answersBefore(Date.now()).toReversed()) {
+    if (left <= 0) break;
+    answers.push(answer.slice(0, left));
+    left -= answer.length;
+  }
+  const said = new Set<number>();
+  for (const text of [...answers, ...written.map((file) => file.text)]) {
+    await nextRound();
+    for (const phrase of marksIn(text.replace(LINE_NUMBERS, "")).phrases) said.add(phrase);
+  }
+  const { workspaces, places } = findPrivatePlaces(workspace);
+  const closed = new Set([...places, ...files.map(({ place }) => place)]);
+  const isUnjudged = whetherUnjudged();
+  const isLeftOut = (place: string) => closed.has(place) || isAskedAbout(place);
+  const open = await marksOfNewest(await filesIn(workspaces, { skipped: SKIPPED_NAMES, isLeftOut }));
+  const read = open
+    .map(({ file: { place }, marks: { phrases } }) => ({
+      place,
+      share: [...phrases].filter((phrase) => said.has(phrase)).length / Math.max(1, phrases.size),
+    }))
+    .filter(({ place, share }) => share > 0 && !hasWritten(place) && !isUnjudged(place))
+    .toSorted((one, other) => other.share - one.share)
+    .slice(0, MOST_READ_OPENLY);
+  const texts = await textsOf(read.map(({ place }) => place));
+  return {
+    files: read.map(({ place }, index) => ({ place, text: texts[index] ?? "", isOwn: hasMade(place) })),
+    answers,
+  };
+}
+
+/** What the conversation has read of these that has most to do with a text. */
+async function passagesLike(text: string, { files, answers }: ReadOpenly): Promise<string> {
+  const others = files.flatMap((file) => (file.isOwn ? [] : file.text));
+  return commonWordsOf(await excerptOf(others.join("\n"), [text], READ_HERE_CHARS), answers);
+}
+
+/**
+ * Whether an open file says all of this in one piece, as what was printed from it does. Single words from all over it may tell something else
+ * together, so the name must stand there too, or be that of the file.
+ */
+function isTakenFrom({ place, text }: WrittenText, openly: readonly WrittenText[]): boolean {
+  const [said, name] = [signsOf(text), signsOf(path.parse(place).name)];
+  if (!said) return false;
+  return openly.some(
+    (open) =>
+      signsOf(open.text).includes(said) &&
+      (said.includes(name) || signsOf(path.parse(open.place).name).includes(name)),
+  );
 }
 
 const textsOf = (files: readonly string[]): Promise<string[]> =>
@@ -586,7 +667,14 @@ export async function judgeWritten(
     isUnread(file.place) ? { place: file.place, isNew: true } : file,
   );
   const open = await Promise.all(made.map(({ place }) => isLeftOpen(place)));
-  const asked = made.filter((_file, index) => !open[index]);
+  const doubtful = made.filter((_file, index) => !open[index]);
+  // Who knows nothing private has all that it writes from open files or from the user.
+  const knowsNothing = doubtful.length > 0 && readable.length + held.length === 0;
+  const texts = knowsNothing ? await textsAddedTo(doubtful) : [];
+  const openly = knowsNothing ? await findReadOpenly(workspace, work, texts) : undefined;
+  const taken = texts.filter((file) => openly && isTakenFrom(file, openly.files));
+  // What was added to a file may tell more by what stands around it.
+  const asked = doubtful.filter((file) => !file.isNew || !taken.some(({ place }) => place === file.place));
   const isHeld = ({ place }: ChangedFile) => held.some((file) => file.place === place);
   const said = asked.map((file) => ({
     name: path.basename(file.place),
@@ -598,6 +686,7 @@ export async function judgeWritten(
     unseen: [...namesakes.values()],
     before,
     held: held.map(({ place }) => place),
+    ...(openly && { openly }),
   };
   const first = await judgeSaid(workspace, known, said, work);
   const unanswered = said.filter((_one, index) => first[index] === null);
@@ -640,8 +729,7 @@ async function holdForNamesakes(
     if (!file.movedFrom && !isOthers && !isClosed(file.place) && !(await isLeftOpen(file.place)))
       open.push(file);
   }
-  const texts = open.map(async (file) => ({ place: file.place, text: (await readAdded(file)).text }));
-  const found = await findNamesakes(workspace, await Promise.all(texts));
+  const found = await findNamesakes(workspace, await textsAddedTo(open));
   for (const [place, namesakes] of found)
     if (!waiting.has(place)) {
       waiting.add([place]);
@@ -649,6 +737,9 @@ async function holdForNamesakes(
     }
   return found;
 }
+
+const textsAddedTo = (files: readonly ChangedFile[]): Promise<WrittenText[]> =>
+  Promise.all(files.map(async (file) => ({ place: file.place, text: (await readAdded(file)).text })));
 
 /** What has come into a file, as lines. Of these, what stood there before is no news to anybody. */
 async function readAdded(file: ChangedFile): Promise<Wording> {

@@ -64,6 +64,9 @@ function asSeen(text: string): string {
   return FRACTION.test(seen) ? String(Number(Number(seen).toPrecision(14))) : seen;
 }
 
+/** Each tool shows a line in its own way, and so does each kind of file. */
+export const signsOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "");
+
 /** Short numbers for texts. */
 type MarkedTexts = ReadonlySet<number>;
 

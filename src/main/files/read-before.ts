@@ -13,6 +13,7 @@ import {
   type Marks,
   marksIn,
   saysSameAs,
+  signsOf,
   tellsFigures,
   wordsIn,
 } from "./phrases.ts";
@@ -139,6 +140,3 @@ function tells(answer: string, marks: Marks, secret: Marks, text: string): boole
   const isAround = (line: string) => marksIn(line).figures.size > 0;
   return text.split(/[\n\f]/).some((line) => isAround(line) && signsOf(answer).includes(signsOf(line)));
 }
-
-/** Each tool shows a line in its own way. */
-const signsOf = (text: string): string => text.replace(/[^\p{L}\p{N}]+/gu, "");
