@@ -240,6 +240,31 @@ test("another conversation lists the workspace, and finds nothing of a mail that
   for (const name of ["Clients", ".ignore"]) rmSync(at(name), { recursive: true });
 });
 
+test("one press opens to all what was closed since nobody could say whether it is private", async () => {
+  const at = (name: string) => path.join(workspace, name);
+  const list = "# private\nClients\n";
+  mkdirSync(at("Clients"));
+  writeFileSync(at("Clients/Helen Marsh.txt"), "File 7");
+  writeFileSync(at(".ignore"), list);
+  gateway.reply([bash("echo 'Ring Helen Marsh on Monday.' > handover.txt")], "The page is ready.");
+  await app.say("One page for Tom, with whom to ring.");
+  await answeredWith("The page is ready.");
+  await newest().getByText("Closed to all but the conversation that wrote there: handover.txt.").waitFor();
+  expect(readFileSync(at(".ignore"), "utf8")).toBe(`${list}handover.txt\n`);
+  const open = newest().getByRole("button", { name: "Open to all conversations" });
+  await open.click();
+  await newest().getByText("Opened to all your conversations, as you chose: handover.txt.").waitFor();
+  await expect.poll(() => open.count()).toBe(0);
+  expect(readFileSync(at(".ignore"), "utf8")).toBe(list);
+
+  await app.page.getByRole("button", { name: "New conversation" }).first().click();
+  gateway.reply([read(at("handover.txt"))], "Ring her on Monday.");
+  await app.say("When do I ring Helen?");
+  await answeredWith("Ring her on Monday.");
+  expect(toolAnswers()).toEqual([expect.stringContaining("Ring Helen Marsh on Monday.")]);
+  for (const name of ["Clients", "handover.txt", ".ignore"]) rmSync(at(name), { recursive: true });
+});
+
 test("who lets the assistant read one private file opens that to the conversation alone, with the list made of it, also beside a job", async () => {
   const at = (name: string) => path.join(workspace, name);
   const [wages, list] = [at("Wages/november.csv"), at("payments.csv")] as const;

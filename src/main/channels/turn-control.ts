@@ -72,6 +72,10 @@ export function registerTurnControlChannels({ shell, sessions, engine, turns }: 
     ok: true,
     successorId: await turns.successorOf(sessionId, turnId),
   }));
+  serve(channels, assistantMembers.openClosedFiles, [text, text]).with(async (sessionId, turnId) => ({
+    ok: true,
+    isOpen: await turns.openClosedFiles(sessionId, turnId),
+  }));
   const queued = fields({ sessionId: text, itemId: text, id: z.unknown().optional() });
   serve(channels, assistantMembers.cancelQueuedMessage, [queued]).with(({ sessionId, itemId, id }) => {
     const wanted = itemId || textOf(id);

@@ -54,6 +54,7 @@ import {
   lookForPrivatePlaces,
   movePrivateBack,
   noticePrivatePlaces,
+  openWritten,
   readPagesWith,
   resolveLiveFilePath,
   takeListedPlaces,
@@ -1123,6 +1124,90 @@ it("asks about a new paper that names somebody whose file is private, though its
   const { alike } = await lookForPrivatePlaces(folder, "school.md");
   // It was dictated, so it comes from none of the user's files.
   expect(alike).toEqual([{ name: "school.md", original: "", sign: "told" }]);
+});
+
+it("shows what open files say that were read for a new paper, and asks nothing about one that says a part of such a file", async () => {
+  const papers = [
+    {
+      secret: "Alan Bryce: board wants him out",
+      note: "Call of 2 January\nMr Alan Bryce had an operation on his shoulder, so ring him.\nMoira Finch is his deputy.",
+      unread: "Alan Bryce has shoulder pads in his costume.",
+      written: "Ring Alan Bryce: he types slowly since the operation on his shoulder.",
+      told: "operation on his shoulder",
+      part: "Mr Alan Bryce had an operation on his shoulder, so ring him.",
+    },
+    {
+      secret: "منى العلي: خلاف مع أختها",
+      note: "مكالمة يوم الأحد\nأجرت منى العلي عملية في الكتف، فاتصلوا بها.\nنائبتها سلمى.",
+      unread: "منى العلي تحب لون الكتف الأزرق.",
+      written: "اتصلوا بالسيدة منى العلي، فهي تكتب ببطء بعد عملية في الكتف.",
+      told: "عملية في الكتف",
+      part: "أجرت منى العلي عملية في الكتف، فاتصلوا بها.",
+    },
+    {
+      secret: "陈小明：董事会要他离开",
+      note: "一月二日的电话\n陈小明的肩膀做了手术，请打电话给他。\n林小燕是他的副手。",
+      unread: "陈小明的肩膀上有一只鸟。",
+      written: "请打电话给陈小明，他肩膀手术后打字很慢。",
+      told: "肩膀做了手术",
+      part: "陈小明的肩膀做了手术，请打电话给他。",
+    },
+  ];
+  for (const { secret, note, unread, written, told, part } of papers) {
+    const folder = path.join(dataFolderForTest(), "home", "Office");
+    const at = (name: string) => path.join(folder, name);
+    mkdirSync(at("Own"), { recursive: true });
+    const texts = {
+      "Own/1.txt": secret,
+      "Call.txt": note,
+      "Play.txt": unread,
+      "Dictated.txt": `${written} 7788`,
+    };
+    for (const [name, text] of Object.entries(texts)) writeFileSync(at(name), text);
+    writeFileSync(at(".ignore"), "# private\nOwn\n");
+    await look(folder);
+    const asked: Parameters<EndedWork["judge"]>[0]["texts"][] = [];
+    const write = async (name: string, text: string) => {
+      writeFileSync(at(name), text);
+      asked.length = 0;
+      await lookForPrivateCopies(folder, {
+        ...{ ...NO_WORK, sessionId: name, describeCalls: () => "write" },
+        files: [{ place: realPathOf(at(name)), isNew: true }],
+        // What it has written itself may be the user's words, also where it reads that again.
+        hasMade: (file) => file === realPathOf(at("Dictated.txt")),
+        answersBefore: () => [note.replace(/^/gm, "1: "), texts["Dictated.txt"]],
+        judge: async (question) => {
+          asked.push(question.texts);
+          return question.statements.map(() => true);
+        },
+      });
+      const { places } = findPrivatePlaces(folder, "elsewhere");
+      return places.includes(realPathOf(at(name)));
+    };
+    expect(await write("Handover.txt", written)).toBe(true);
+    expect(asked).toMatchObject([{ open_files: expect.stringContaining(told) }]);
+    expect(asked[0]?.open_files).not.toContain("7788");
+    expect(asked[0]?.open_files).not.toContain(unread);
+    expect(await write("Call.md", `# ${part}`)).toBe(false);
+    expect(asked).toEqual([]);
+    rmSync(at("Call.md"));
+    // What it is called may tell more than it says.
+    expect(await write("7788.txt", part)).toBe(true);
+
+    const handover = realPathOf(at("Handover.txt"));
+    await openWritten(folder, "elsewhere", [handover], []);
+    expect(findPrivatePlaces(folder).places).toContain(handover);
+    // By now it may tell what the user has never seen there.
+    await copyForConversation(folder, at("Own/1.txt"), "Handover.txt");
+    expect(await openWritten(folder, "Handover.txt", [handover], [handover])).toBe(false);
+    expect(await openWritten(folder, "Handover.txt", [handover, realPathOf(at("Own/1.txt"))], [])).toBe(true);
+    await look(folder, "elsewhere");
+    const { places } = findPrivatePlaces(folder, "elsewhere");
+    const closed = ["Own", "7788.txt", "Handover.txt"].filter((name) =>
+      places.includes(realPathOf(at(name))),
+    );
+    expect(closed).toEqual(["Own", "7788.txt"]);
+  }
 });
 
 it("puts together in no question what belongs together in private files alone, whoever has read them", async () => {

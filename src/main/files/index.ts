@@ -55,6 +55,7 @@ export {
   lookOnceFound,
   movePrivateBack,
   noticePrivatePlaces,
+  openWritten,
   settleUnjudged,
   untilJudged,
 } from "./private-looks.ts";

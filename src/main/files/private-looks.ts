@@ -417,6 +417,35 @@ async function openAgain(workspace: string, place: string): Promise<void> {
   tellWritten(workspaces, { place, name, original: "", sign: "again" }, writers);
 }
 
+/**
+ * The user has read there what a conversation has written, and opens it to all. Of these files, what the application has closed for that leaves
+ * the list as if they had taken it off themselves. False where some stay closed: what was `changedSince` may tell by now of private files that
+ * the conversation has read.
+ */
+export const openWritten = (
+  workspace: string,
+  sessionId: string,
+  files: readonly string[],
+  changedSince: readonly string[],
+): Promise<boolean> =>
+  inOrder(false, async () => {
+    const running = findWorkOf(sessionId);
+    const isChanged = files.some((file) => changedSince.includes(file) || running?.hasWritten(file));
+    if (isChanged && givenTo(workspace, sessionId).read.length > 0) return false;
+    const copies = writtenCopies().flatMap((made) => (made.sessionId === sessionId ? made.copy : []));
+    const own = files.filter((file) => copies.includes(file));
+    const { workspaces } = findPrivatePlaces(workspace);
+    for (const line of linesIn(workspaces)) {
+      const place = path.join(line.folder, line.name);
+      if (!line.isOwn || !own.includes(place)) continue;
+      takeOffList(line);
+      // What is taken off as gone stays private where it comes back.
+      keepAsBack(place);
+    }
+    const { places } = findPrivatePlaces(workspace);
+    return !own.some((file) => places.some((place) => isPathIn(place, file)));
+  });
+
 /** Once for each file: that others can read there what the user has ordered. */
 function tellOrdered(workspace: string, file: string, known: readonly string[], sessionId: string): void {
   if (isKnownAsOpen(file)) return;

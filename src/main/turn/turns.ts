@@ -1,7 +1,7 @@
 import { DISPATCH_OUTCOME_EVENT_TYPES } from "../../shared/records/index.ts";
 import type { TurnFacts } from "../../shared/turn/index.ts";
 import { cancelTurn, isOpenTurn } from "./dispatch/index.ts";
-import { earlierWorkOn, tellOfClosedFiles, workAtHand } from "./finish/index.ts";
+import { earlierWorkOn, openClosedFiles, tellOfClosedFiles, workAtHand } from "./finish/index.ts";
 import { attempt } from "./finish/terminal/ending.ts";
 import {
   type BUSY,
@@ -72,6 +72,8 @@ export interface Turns
   earlierWorkOn(sessionId: string, files: readonly string[]): ReturnType<typeof earlierWorkOn>;
   /** Tells below the answers that have written these files why they are closed to others. False when that has to wait. */
   tellOfClosedFiles(sessionId: string, files: Parameters<typeof tellOfClosedFiles>[2]): boolean;
+  /** Opens to all conversations what was closed for what this turn has written there. False where some of it stays closed. */
+  openClosedFiles(sessionId: string, turnId: string): Promise<boolean>;
   /** Removes the request that a turn answers, with all attempts at it and all that followed, also from the engine. */
   rewind(sessionId: string, turnId: string): Promise<RewindResult>;
   /** The conversation's one reservation: no turn runs beside `change`, and messages wait for its end. */
@@ -115,6 +117,7 @@ export function createTurns(services: TurnServices): Turns {
     earlierWorkOn: (sessionId, files) => earlierWorkOn(services, sessionId, files),
     tellOfClosedFiles: (sessionId, files) =>
       attempt("closed files not told: %s", () => tellOfClosedFiles(core, sessionId, files)) ?? false,
+    openClosedFiles: (sessionId, turnId) => openClosedFiles(core, sessionId, turnId),
     rewind: (sessionId, turnId) => rewindConversation(core, sessionId, turnId),
     changeHistory: (sessionId, change) => changeHistory(core, sessionId, change),
     withdraw: (sessionId) => withdrawConversation(core, sessionId),

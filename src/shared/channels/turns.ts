@@ -205,6 +205,12 @@ export const turnMembers = {
     { ok: true; sessionId: string; queueLength: number } | SendRefusal
   >("assistant:cancel-queued-message").as((sessionId, itemId) => [{ sessionId, itemId }]),
 
+  /** `isOpen` is false where some of what was closed for what the turn has written there stays closed. */
+  openClosedFiles: call<[sessionId: string, turnId: string], { ok: true; isOpen: boolean }>(
+    "assistant:open-closed-files",
+    inOrder,
+  ),
+
   onRuntimeEvents: push<RuntimeEventBatch>("assistant:runtime-events"),
   onFileDiff: push<FileDiff>("assistant:file-diff"),
 };

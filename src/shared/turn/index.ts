@@ -1,4 +1,5 @@
 export * from "./character-draft-tool.ts";
+export { isUnsurelyClosed, mayBeOpened } from "./closed-files.ts";
 export { tellOfMail, timeOfMail } from "./earlier-mail.ts";
 export { hasFailedExitCode } from "./exit-code.ts";
 export { tellUnseen, UNSEEN_KINDS, wordsOfMail } from "./file-contents.ts";

@@ -52,7 +52,11 @@ export interface Transcript {
   recordLateCheck(sessionId: string, record: Pick<TurnRecord, "turnId" | "assistantText" | "meta">): boolean;
   /** Puts the end of a step where the turn's answer stands. False when there is none any more. */
   recordStepEnd(sessionId: string, turnId: string, step: StepEnd): boolean;
-  /** Puts notes below the answer of a turn, after those that stand there. Answers all. */
-  addNotes(sessionId: string, turnId: string, notes: readonly TurnNote[]): readonly TurnNote[];
+  /** Changes the notes below the answer of a turn. Answers all that stand there now. */
+  changeNotes(
+    sessionId: string,
+    turnId: string,
+    change: (notes: readonly TurnNote[]) => readonly TurnNote[],
+  ): readonly TurnNote[];
   getCommittedMessages(sessionId: string): MessageEnvelope[];
 }

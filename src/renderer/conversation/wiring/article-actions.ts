@@ -5,6 +5,7 @@ import rewind from "lucide-static/icons/undo-2.svg?raw";
 import type { RunningJob } from "../../../shared/channels/index.ts";
 import { isSteering, ownText, readTaskPrompt } from "../../../shared/conversation/index.ts";
 import type { ConversationMessage } from "../../../shared/records/index.ts";
+import { mayBeOpened } from "../../../shared/turn/index.ts";
 import {
   client,
   confirmDialog,
@@ -50,6 +51,8 @@ export function appendArticleActions(
     if (pageParts.openDiagnostics && hasBrokenOff(message))
       row.append(buildDiagnoseAction(pageParts.openDiagnostics));
   }
+  if (message.turnId && mayBeOpened(message.record?.meta?.notes ?? message.meta?.notes ?? []))
+    row.append(buildOpenAction(sessionId, message.turnId));
   const text = textToCopy(message);
   if (text) row.append(buildCopyAction(text, sessionId));
   const turnId = turnToRewind(message);
@@ -108,6 +111,23 @@ function retryOnClick(
       console.error("[conversation] the message was not sent again:", error);
       showToast(t("turn.retryFailed"));
     }
+    button.disabled = false;
+  });
+  return button;
+}
+
+/** For files that were closed to the other conversations, maybe for nothing. The note that names them then says that they are open. */
+function buildOpenAction(sessionId: string, turnId: string): HTMLButtonElement {
+  const button = textButton("assistant-open-files-btn", "permission.openToAll");
+  button.addEventListener("click", async () => {
+    button.disabled = true;
+    try {
+      const answer = await client.openClosedFiles(sessionId, turnId);
+      if (answer.ok && answer.isOpen) return;
+    } catch (error) {
+      console.error("[conversation] closed files were not opened:", error);
+    }
+    showToast(t("turn.openFailed"), "warning");
     button.disabled = false;
   });
   return button;

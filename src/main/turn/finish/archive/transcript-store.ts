@@ -79,11 +79,15 @@ export class TranscriptStore implements Transcript {
     return Boolean(rewritten);
   }
 
-  addNotes(sessionId: string, turnId: string, added: readonly TurnNote[]): readonly TurnNote[] {
+  changeNotes(
+    sessionId: string,
+    turnId: string,
+    change: (notes: readonly TurnNote[]) => readonly TurnNote[],
+  ): readonly TurnNote[] {
     const answer = this.getCommittedMessages(sessionId).findLast(
       (message) => message.role === "assistant" && message.turnId === turnId,
     );
-    const notes = [...(answer?.record?.meta?.notes ?? answer?.meta?.notes ?? []), ...added];
+    const notes = [...change(answer?.record?.meta?.notes ?? answer?.meta?.notes ?? [])];
     if (answer)
       this.#messages.rewriteMessage(sessionId, answer.id, ({ record, ...message }) => ({
         ...message,
