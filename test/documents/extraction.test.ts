@@ -323,6 +323,9 @@ test("Word: what stands among the words and is none is told, or marked", async (
     `${field(code("IF ") + field(code("MERGEFIELD Kind"), text("b")) + code(' = "b" "yes"'), text("yes"))} ${field(code("DOCPROPERTY Client"))}${field(code('XE "Tax"'))}`,
     `<r><ruby><rt>${text("yuè")}</rt><rubyBase>${text("月")}</rubyBase></ruby></r>`,
     `${shape('<wsp><prstGeom prst="triangle"/></wsp>')}${shape("<contentPart/>")}${shape("<chart/>")}`,
+    shape(
+      `<wsp><prstGeom prst="arc"/></wsp><wsp><prstGeom prst="rect"/><txbxContent><p>${text("F")}</p></txbxContent></wsp>`,
+    ),
   ];
   const file = wordXml(lines.map((line) => `<p>${line}</p>`).join(""));
   expect((await extract("paper.docx", file)).split("\n\n")).toEqual([
@@ -333,6 +336,7 @@ test("Word: what stands among the words and is none is told, or marked", async (
     "yes[Field: DOCPROPERTY Client]",
     "月(yuè)",
     "[Picture: drawn triangle][Picture: handwriting]",
+    "[Picture: drawn arc]\nF",
   ]);
 });
 

@@ -42,7 +42,7 @@ export function textIn(element: XmlElement): string {
   if (element.name === "ruby") return phoneticGuide(element);
   if (element.name === "textpath") return attribute(element, "string");
   const text = CHARACTERS.get(element.name) ?? textOfChildren(element);
-  if (FRAMES.has(element.name)) return text || pictureMark(element);
+  if (FRAMES.has(element.name)) return text ? markBeside(text, element) : pictureMark(element);
   if (element.name === "txbxContent") return `\n${text}`;
   if (isChange(element) && text) return changeMark(element, text);
   if (element.name === HIDDEN && text) return marked(`[Hidden from the user: ${text}]`, text);
@@ -125,6 +125,10 @@ function pictureMark(frame: XmlElement): string {
 /** Of shapes for older programs. */
 const SHAPES = new Set(["arc", "curve", "line", "oval", "polyline", "rect", "roundrect", "shape"]);
 
+/** A figure may have letters in it, which alone would say nothing of it. */
+const markBeside = (text: string, frame: XmlElement) =>
+  allIn(frame).some(({ name }) => FRAMES.has(name)) ? text : pictureMark(frame) + text;
+
 /** Empty for a usual picture. Null for what shows nothing, or is told elsewhere, as the figures of a chart are. */
 function kindOf(frame: XmlElement): string | null {
   const all = [frame, ...allIn(frame)];
@@ -134,12 +138,19 @@ function kindOf(frame: XmlElement): string | null {
   if (has("contentPart", "ink")) return "handwriting";
   if (has("blip", "imagedata")) return "";
   if (has("control")) return "field of a form";
-  const shapes = all.flatMap((one) => shapeOf(one) || []);
+  const shapes = shapesIn(frame);
   return shapes.length > 0 ? `drawn ${[...new Set(shapes)].join(", ")}` : null;
 }
 
 const allIn = (element: XmlElement): XmlElement[] =>
   seenChildren(element).flatMap((one) => [one, ...allIn(one)]);
+
+/** A text box is told by its words. */
+function shapesIn(element: XmlElement): string[] {
+  const isShape = element.name === "wsp" || SHAPES.has(element.name);
+  if (isShape && textIn(element).trim()) return [];
+  return [shapeOf(element), ...seenChildren(element).flatMap(shapesIn)].filter(Boolean);
+}
 
 function shapeOf(element: XmlElement): string {
   if (element.name === "custGeom") return "shape";
