@@ -4,7 +4,7 @@ import { elementsIn } from "../office-package.ts";
 import { CAPTION, isEmptyLine } from "../word/captions.ts";
 import { GONE } from "../word/clause-numbers.ts";
 import { wordsBehindNumber } from "../word/clause-rows.ts";
-import { bare, MARKS, picturesIn } from "../word/pictures.ts";
+import { bare, framesIn, linesInBoxes, MARKS, picturesIn } from "../word/pictures.ts";
 import { mendBookmarks } from "./clauses.ts";
 import { lineCounter } from "./lines-beside.ts";
 import { letterOf } from "./models-of-lines.ts";
@@ -33,16 +33,24 @@ function linesShownIn(block: Element): string[] {
   return shown.join("").split("\n").map(bare).filter(Boolean);
 }
 
-/** The blocks that have these lines and no others, one after the other. Null where there are none, or several such places. */
+/**
+ * The blocks that have these lines and no others, one after the other. Null where there are none, or several such places. Figures may
+ * be left out, and the words in a figure or text box may be named as lines of their own.
+ */
 function blocksWith(text: string, blocks: readonly Element[], shown: readonly string[][]): Element[] | null {
   const lines = linesOf(text).map(asShown);
   const endFrom = (start: number): number | null => {
     let [count, place] = [0, start];
     for (; count < lines.length; place += 1) {
-      const [block = null, own = []] = [blocks[place], shown[place]];
-      if (!own.length && count && isEmptyLine(block)) continue;
-      if (!own.length || own.some((line, index) => line !== lines[count + index])) return null;
-      count += own.length;
+      const [block, own = []] = [blocks[place], shown[place]];
+      if (!block || (!own.length && !(count && (isEmptyLine(block) || framesIn(block).length)))) return null;
+      for (const line of own) {
+        const words = line.replaceAll(PICTURE, "");
+        if ([line, words].includes(lines[count] ?? "")) count += 1;
+        else if (words || !count) return null;
+      }
+      const inBoxes = new Set(linesInBoxes(block).map(bare));
+      while (inBoxes.has(lines[count] ?? "")) count += 1;
     }
     return place;
   };
@@ -119,10 +127,13 @@ export function withLinesApart(
   bodies: readonly Element[],
   changes: Readonly<Record<string, string>>,
 ): Readonly<Record<string, string>> {
-  const isOfSeveral = ([phrase, wording]: [string, string]) =>
-    !wording && linesOf(phrase).length > 1 && !linesOf(phrase).some(isOfFigure);
+  const isGoing = ([phrase, wording]: [string, string]) => !wording && linesOf(phrase).length > 1;
   const entries = Object.entries(changes);
-  if (!entries.some(isOfSeveral)) return changes;
+  if (!entries.some(isGoing)) return changes;
+  // "Figure 2" in a text box goes with the line that this hangs in.
+  const wordsInBoxes = new Set(bodies.flatMap(linesInBoxes).map(bare));
+  const isOfSeveral = (change: [string, string]) =>
+    isGoing(change) && !linesOf(change[0]).some((line) => isOfFigure(line) && !wordsInBoxes.has(bare(line)));
   const blocks = bodies.flatMap(childrenOf);
   const shown = blocks.map(linesShownIn);
   const timesOf = lineCounter(bodies);
@@ -131,9 +142,14 @@ export function withLinesApart(
     comingIn.some((text) => text.includes(`\n${lines.map(asShown).join("\n")}\n`));
   return Object.fromEntries(
     entries.flatMap((change) => {
-      const lines = isOfSeveral(change) ? linesOf(change[0]) : [];
+      const all = isOfSeveral(change) ? linesOf(change[0]) : [];
+      const own = all.length ? (blocksWith(change[0], blocks, shown) ?? []) : [];
+      // They go with their figure or text box, and others may have the same.
+      const inBoxes = new Set(isComing(all) ? [] : own.flatMap(linesInBoxes).map(bare));
+      for (const line of own.flatMap(linesShownIn)) inBoxes.delete(line);
+      const lines = all.filter((line) => !inBoxes.has(bare(line)));
       const isClear = isComing(lines) || lines.every((line) => timesOf(line) < 2 || letterOf(line));
-      const isApart = lines.length > 0 && isClear && (blocksWith(change[0], blocks, shown) ?? []).length > 1;
+      const isApart = own.length > 1 && isClear;
       return isApart ? lines.map((line): [string, string] => [line, ""]) : [change];
     }),
   );

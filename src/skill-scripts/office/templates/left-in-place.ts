@@ -3,22 +3,26 @@
  * phrase holds. Whatever the change was, what stands below another clause afterwards is told.
  */
 import type { Element } from "@xmldom/xmldom";
-import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { isStanding, nameOf } from "../word/changed-figures.ts";
 import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
-import { wordsBehindNumber } from "../word/clause-rows.ts";
+import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { headingLevels } from "../word/contents.ts";
-import { hasText, linesIn, textOf } from "../word/pictures.ts";
-import { isCountedWithClauses, isFormulaAlone, letterOf, rankOf } from "./models-of-lines.ts";
-import { movedBlocks } from "./moved-blocks.ts";
+import { isFloating } from "../word/exchanged-pictures.ts";
+import { framesIn, hasText, linesIn, textOf } from "../word/pictures.ts";
+import { removeEmptied } from "./clauses.ts";
+import { isCountedWithClauses, isFormulaAlone, isSentence, letterOf, rankOf } from "./models-of-lines.ts";
+import { movedBlocks, strikeBlock } from "./moved-blocks.ts";
 import {
   childrenOf,
   hasFormula,
   hasOtherThanText,
+  nearest,
   textOfParagraph,
   wordsBesideFormulas,
 } from "./paragraphs.ts";
+import type { Tracking } from "./tracked-changes.ts";
 
 interface Left {
   readonly left: readonly string[];
@@ -36,10 +40,9 @@ const isThing = (block: Element) =>
 
 function namedBy(block: Element): string {
   if (!isThing(block)) return textOf(block).slice(0, LONGEST);
-  const lines = block.localName === "tbl" ? linesIn(block) : elementsIn(block, "p");
-  const words = lines.filter(hasText).map(textOf).join(" | ").slice(0, LONGEST);
-  if (block.localName === "tbl") return `[Table] ${words}`.trim();
-  return nameOf(block) || (words && `[Text box] ${words}`);
+  if (block.localName !== "tbl") return nameOf(block);
+  const words = linesIn(block).filter(hasText).map(textOf).join(" | ").slice(0, LONGEST);
+  return `[Table] ${words}`.trim();
 }
 
 interface Reading {
@@ -50,6 +53,8 @@ interface Reading {
   readonly shownIn: (block: Element | undefined) => string;
   /** Whether it begins a clause or a chapter. */
   readonly isClause: (paragraph: Element) => boolean;
+  /** Whether a number stands before it, and no letter of an answer to choose. */
+  readonly isQuestion: (paragraph: Element) => boolean;
   /** What it has in common with the clauses or headings that count on from it. */
   readonly kindOf: (paragraph: Element) => string;
   /** Its paragraphs with words, from the nearest on. */
@@ -93,6 +98,12 @@ async function readText(file: OfficePackage, before?: Reading): Promise<Reading>
     isClause: keeping(
       (one) =>
         kindOf(one) === HEADING || (kindOf(one) !== "" && (!isFormulaAlone(one) || withoutWords.has(one))),
+    ),
+    isQuestion: keeping(
+      (one) =>
+        kindOf(one) !== HEADING &&
+        !letterOf(shown(one)) &&
+        (clauses.has(one) || (shown(one) !== "" && kindOfNumber(shown(one)) !== "")),
     ),
     *linesAbove(block) {
       for (let place = places.get(block) ?? -1; place >= 0; place -= 1) {
@@ -213,6 +224,53 @@ function linesBelowAnother(
   return found;
 }
 
+/**
+ * The figures that hang in the lines of a question, or stand between them, are its own, and go where all of it went. Nobody can tell
+ * where a new text came in, which may be that question in other words, or where it is the first part of a larger one that stays.
+ */
+function figuresOfGone(before: Reading, now: Reading): Element[] {
+  const { blocks, places, shownIn, isQuestion, kindOf, linesAbove } = before;
+  if (now.blocks.some((one) => !places.has(one) && now.shownIn(one))) return [];
+  const isGone = (line: Element) => shownIn(line) !== "" && now.shownIn(line) === "";
+  const wordsNow = new Set(now.blocks.map((one) => wordsBehindNumber(now.shownIn(one))));
+  return now.blocks.filter((block) => {
+    if (block.localName !== "p" || now.shownIn(block) || hasFormula(block) || !isStanding(block))
+      return false;
+    const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
+    if (!shownIn(block) && !(next && isGone(next) && !isQuestion(next))) return false;
+    const above = [...linesAbove(block)];
+    const place = above.findIndex(isQuestion);
+    const [question, larger] = above.slice(place);
+    if (!question || place < 0 || !above.slice(0, place + 1).every(isGone)) return false;
+    // Without its first line a question may still have its answers.
+    const left = blocks.slice(places.get(question)).find((one) => shownIn(one) && !isGone(one));
+    if (left && letterOf(shownIn(left))) return false;
+    const isPart =
+      larger !== undefined &&
+      isQuestion(larger) &&
+      kindOf(larger) !== kindOf(question) &&
+      isSentence(shownIn(larger)) &&
+      !isGone(larger);
+    return !isPart && !wordsNow.has(wordsBehindNumber(shownIn(question)));
+  });
+}
+
+function takeFiguresOut(paragraph: Element, tracking: Tracking | null): void {
+  if (tracking) {
+    strikeBlock(paragraph, tracking);
+    return;
+  }
+  remove(...framesIn(paragraph).map((one) => nearest(one, ["AlternateContent"]) ?? one));
+  removeEmptied(paragraph, true, null);
+}
+
+/** What floats beside a text may hang in the last line above it. */
+const mayBeOfNext = (block: Element, { blocks, places, shownIn, isQuestion }: Reading, now: Reading) => {
+  if (!framesIn(block).length || !isFloating(block) || isQuestion(block)) return false;
+  const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
+  return next !== undefined && isQuestion(next) && !now.shownIn(next);
+};
+
 /** In the order of the text, those below one clause together. */
 function named(
   left: ReadonlySet<Element>,
@@ -238,7 +296,7 @@ function named(
  */
 export async function watchOwners(
   file: OfficePackage,
-): Promise<(others: readonly Element[]) => Promise<Left[]>> {
+): Promise<(others: readonly Element[], tracking: Tracking | null) => Promise<Left[]>> {
   const before = await readText(file);
   const things = before.blocks.filter((one) => isThing(one) && isStanding(one));
   const owned = things.flatMap((one) => ownerOf(one, before));
@@ -248,15 +306,18 @@ export async function watchOwners(
     (isOwning ? before.blocks : []).map((one) => [one, wordsBehindNumber(before.shownIn(one))]),
   );
   const kinds = new Map((linesBefore.size ? before.blocks : []).map((one) => [one, before.kindOf(one)]));
-  return async (others) => {
+  return async (others, tracking) => {
     if (!isOwning && !others.length) return [];
     const now = await readText(file, before);
+    if (things.length) for (const one of figuresOfGone(before, now)) takeFiguresOut(one, tracking);
     const isBelowAnother = comparedWith(words, now);
     const stayed = owned.filter(({ thing }) => isStanding(thing) && !movedBlocks.has(thing));
     const lines = linesBelowAnother(linesBefore, words, kinds, now);
     const left = [
       ...others.filter((one) => isStanding(one) && !movedBlocks.has(one)),
-      ...stayed.filter(isBelowAnother).map(({ thing }) => thing),
+      ...stayed
+        .filter((one) => isBelowAnother(one) || mayBeOfNext(one.thing, before, now))
+        .map(({ thing }) => thing),
       ...lines.keys(),
     ];
     return named(new Set(left), lines, now);

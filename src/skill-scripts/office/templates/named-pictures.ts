@@ -8,6 +8,7 @@ import {
   bare,
   hasText,
   linesIn,
+  linesInBoxes,
   linesNaming,
   picturesIn,
   picturesOver,
@@ -258,9 +259,10 @@ function strikeThing(thing: Element, tracking: Tracking | null): string[] {
     else remove(thing);
     return [];
   }
-  if (!tracking) return takePictureOut(thing);
+  const letters = linesInBoxes(thing);
+  if (!tracking) return [...letters, ...takePictureOut(thing)];
   const lines = linesNaming(thing);
-  const words = lines.map(textOf);
+  const words = [...letters, ...lines.map(textOf)];
   for (const one of lines.flatMap((line) => elementsIn(line, "r")))
     if (!nearest(one, GONE)) markRemoved(one, tracking);
   const [run, paragraph] = [nearest(thing, ["r"]), nearest(thing, ["p"])];

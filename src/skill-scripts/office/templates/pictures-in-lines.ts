@@ -3,7 +3,7 @@ import type { Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn } from "../office-package.ts";
 import { GONE } from "../word/clause-numbers.ts";
-import { bare, linesIn, MARKS, picturesIn, textOf } from "../word/pictures.ts";
+import { bare, linesIn, linesInBoxes, MARKS, picturesIn, textOf } from "../word/pictures.ts";
 import { namesIn, picturesToAsk } from "./named-pictures.ts";
 import { nearest } from "./paragraphs.ts";
 
@@ -28,6 +28,35 @@ const notCertain = (phrase: string, bodies: readonly Element[], pictures: readon
     { phrase, inQuestion: picturesToAsk(bodies, pictures) },
   );
 
+/** A line that goes out and comes in again with its pictures takes them along, and is named without them. */
+function withLinesThatMove(
+  lines: readonly Element[],
+  phrases: Readonly<Record<string, string>>,
+): Readonly<Record<string, string>> {
+  const coming = new Set(Object.values(phrases).flatMap((text) => text.split("\n").map(markedAlike)));
+  const isMoving = (phrase: string) => {
+    const wanted = markedAlike(phrase);
+    if (!countOf(wanted) || wanted === MARK || phrase.includes("\n") || !coming.has(wanted)) return false;
+    const [own, another] = lines.filter((line) => lineWithMarks(line, picturesIn(line)) === wanted);
+    // The letters in a figure are lines of their own in the text, and would come in as such.
+    return own !== undefined && !another && !linesInBoxes(own).length;
+  };
+  const moving = new Set(Object.keys(phrases).filter((phrase) => !phrases[phrase] && isMoving(phrase)));
+  if (!moving.size) return phrases;
+  const moved = new Set([...moving].map(markedAlike));
+  const withoutTheirMarks = (text: string) =>
+    text
+      .split("\n")
+      .map((line) => (moved.has(markedAlike(line)) ? withoutMarks(line) : line))
+      .join("\n");
+  return Object.fromEntries(
+    Object.entries(phrases).map(([phrase, text]) => [
+      moving.has(phrase) ? withoutMarks(phrase) : phrase,
+      withoutTheirMarks(text),
+    ]),
+  );
+}
+
 /**
  * Gives the pictures their numbers in phrases that name one alone, or with words in its line. One that the new wording has too
  * stays where it is.
@@ -36,32 +65,34 @@ export function withPicturesInLines(
   bodies: readonly Element[],
   phrases: Readonly<Record<string, string>>,
 ): Record<string, string> {
-  const entries = Object.entries(phrases).flatMap(([phrase, wording]): [string, string][] => {
-    const wanted = markedAlike(phrase);
-    const isAlone = wanted === MARK;
-    const isInLine = !isAlone && !phrase.includes("\n") && !phrase.trim().startsWith("|");
-    if (!countOf(wanted) || !(isInLine || (isAlone && !wording))) return [[phrase, wording]];
-    const lines = bodies.flatMap(linesIn);
-    // A template may have these words where a picture is to come.
-    if (lines.some((line) => markedAlike(textOf(line)).includes(wanted))) return [[phrase, wording]];
-    const names = new Map([...namesIn(bodies)].map(([name, one]) => [one, name]));
-    const places = lines.flatMap((line) => {
-      const pictures = picturesIn(line).filter((one) => names.has(one));
-      const parts = pictures.length ? lineWithMarks(line, pictures).split(wanted) : [];
-      return parts.slice(1).map((_, index) => {
-        const before = countOf(parts.slice(0, index + 1).join(wanted));
-        return pictures.slice(before, before + countOf(wanted));
+  const all = bodies.flatMap(linesIn);
+  const entries = Object.entries(withLinesThatMove(all, phrases)).flatMap(
+    ([phrase, wording]): [string, string][] => {
+      const wanted = markedAlike(phrase);
+      const isAlone = wanted === MARK;
+      const isInLine = !isAlone && !phrase.includes("\n") && !phrase.trim().startsWith("|");
+      if (!countOf(wanted) || !(isInLine || (isAlone && !wording))) return [[phrase, wording]];
+      // A template may have these words where a picture is to come.
+      if (all.some((line) => markedAlike(textOf(line)).includes(wanted))) return [[phrase, wording]];
+      const names = new Map([...namesIn(bodies)].map(([name, one]) => [one, name]));
+      const places = all.flatMap((line) => {
+        const pictures = picturesIn(line).filter((one) => names.has(one));
+        const parts = pictures.length ? lineWithMarks(line, pictures).split(wanted) : [];
+        return parts.slice(1).map((_, index) => {
+          const before = countOf(parts.slice(0, index + 1).join(wanted));
+          return pictures.slice(before, before + countOf(wanted));
+        });
       });
-    });
-    const [own, another] = places;
-    if (!own) return [[phrase, wording]];
-    const isStaying = countOf(markedAlike(wording)) === own.length;
-    if (another && !isStaying) throw notCertain(phrase, bodies, places.flat());
-    const words: [string, string] = [withoutMarks(phrase), withoutMarks(wording)];
-    return [
-      ...(isStaying ? [] : own.map((one): [string, string] => [names.get(one) ?? "", ""])),
-      ...(bare(words[0]) === bare(words[1]) ? [] : [words]),
-    ];
-  });
+      const [own, another] = places;
+      if (!own) return [[phrase, wording]];
+      const isStaying = countOf(markedAlike(wording)) === own.length;
+      if (another && !isStaying) throw notCertain(phrase, bodies, places.flat());
+      const words: [string, string] = [withoutMarks(phrase), withoutMarks(wording)];
+      return [
+        ...(isStaying ? [] : own.map((one): [string, string] => [names.get(one) ?? "", ""])),
+        ...(bare(words[0]) === bare(words[1]) ? [] : [words]),
+      ];
+    },
+  );
   return Object.fromEntries(entries);
 }

@@ -428,7 +428,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
   if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
-  const leftInOldPlace = (await nameLeft?.(leftBehind)) ?? [];
+  const leftInOldPlace = (await nameLeft?.(leftBehind, tracking)) ?? [];
   const isAsBefore =
     isSaidAgain && !commentsRemoved.length && contentOf(await textPartsOf(file)) === contentBefore;
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;

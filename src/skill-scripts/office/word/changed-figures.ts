@@ -7,7 +7,7 @@ import { isEmptyLine, isThing, OLD_PICTURE } from "./captions.ts";
 import { GONE, MAIN } from "./clause-numbers.ts";
 import { figuresIn, unitsOf } from "./figure-units.ts";
 import { isInFile } from "./marks-in-text.ts";
-import { hasText, linesIn, picturesIn, textOf } from "./pictures.ts";
+import { framesIn, hasText, linesIn, linesInBoxes, picturesIn, textOf } from "./pictures.ts";
 
 export interface FigureInText {
   /** With the captions. */
@@ -40,17 +40,26 @@ export function figuresAsTheyLie(text: Document): FigureInText[] {
 
 const LONGEST = 40;
 
+/** Its figures and text boxes. */
+function namesOfFrames(block: Element): string[] {
+  const pictures = new Set(picturesIn(block));
+  return framesIn(block).flatMap((frame) => {
+    if (pictures.has(frame)) return OLD_PICTURE;
+    const words = linesInBoxes(frame).join(" | ").slice(0, LONGEST);
+    return words ? `[Text box] ${words}` : [];
+  });
+}
+
 /** What there is of one in the extracted text, in a few words. */
 export function nameOf(block: Element): string {
   if (block.localName === "tbl") return "[Table]";
-  const pictures = picturesIn(block).map(() => OLD_PICTURE);
-  return [...pictures, textOf(block).trim().slice(0, LONGEST)].filter(Boolean).join(" ");
+  return [...namesOfFrames(block), textOf(block).trim().slice(0, LONGEST)].filter(Boolean).join(" ");
 }
 
 /** Whether a reader sees anything of it. */
 export const isStanding = (block: Element): boolean =>
   isInFile(block) &&
-  ([block, ...linesIn(block)].some(hasText) || picturesIn(block).some((one) => !nearest(one, GONE)));
+  ([block, ...linesIn(block)].some(hasText) || framesIn(block).some((one) => !nearest(one, GONE)));
 
 interface Gone {
   readonly gone: readonly string[];
@@ -70,7 +79,11 @@ export async function watchFigures(file: OfficePackage): Promise<() => { figures
     const ofFigures = new Set(figuresIn(childrenOf(body)).flat());
     return childrenOf(body)
       .filter(isStanding)
-      .map((block) => ({ block, name: ofFigures.has(block) ? nameOf(block) : "" }));
+      .map((block) => ({
+        block,
+        // A question's line may hold its figure.
+        name: ofFigures.has(block) ? nameOf(block) : namesOfFrames(block).join(" "),
+      }));
   });
   return () => {
     const present = bodies.map((body) => childrenOf(body).filter(isStanding));

@@ -5,17 +5,47 @@ import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { areInTwoLanguages, wordsOf } from "./captions.ts";
 
 const HOLDERS = ["drawing", "pict", "object"];
-/** A picture, one of an older program, a chart, and a diagram. */
-const SHOWN = ["blip", "imagedata", "chart", "relIds"];
+/** A picture, one of an older program, a chart, a diagram, handwriting, and what another program has drawn. */
+const SHOWN = ["blip", "imagedata", "chart", "relIds", "contentPart", "OLEObject"];
+/** What is drawn with Word's own shapes, and with those of older programs. */
+const SHAPES = ["wsp"];
+const OLD_SHAPES = ["arc", "curve", "line", "oval", "polyline", "rect", "roundrect", "shape"];
 
-/** In the order of the text. A text box alone is none. */
-export const picturesIn = (block: Element): Element[] =>
+/** All that hangs in a text beside its words, in its order: figures, and text boxes. */
+export const framesIn = (block: Element): Element[] =>
   elementsIn(block, "*").filter(
-    (one) =>
-      HOLDERS.includes(one.localName ?? "") &&
-      !nearest(one, ["Fallback"]) &&
-      SHOWN.some((name) => elementsIn(one, name).some((shown) => nearest(shown, HOLDERS) === one)),
+    (one) => HOLDERS.includes(one.localName ?? "") && !nearest(one, ["Fallback"]),
   );
+
+/** The lines of the text boxes in it. */
+export const linesInBoxes = (block: Element): string[] =>
+  elementsIn(block, "p")
+    .filter((line) => nearest(line, ["txbxContent"]) && !nearest(line, ["Fallback"]))
+    .map((line) =>
+      elementsIn(line, "t")
+        .map(({ textContent }) => textContent)
+        .join(""),
+    )
+    .filter((line) => line.trim());
+
+const hasWords = (shape: Element) =>
+  elementsIn(shape, "textpath").length > 0 || linesInBoxes(shape).length > 0;
+
+/** A line across the page parts the text. */
+const isDrawn = (shape: Element) => !hasWords(shape) && shape.getAttribute("o:hr") !== "t";
+
+/**
+ * The figures of a text in their order, whatever they are made with, as the extracted text marks them. A text box alone is none: its
+ * words stand there.
+ */
+export const picturesIn = (block: Element): Element[] =>
+  framesIn(block).filter((frame) => {
+    const has = (names: readonly string[], isMeant = (_: Element) => true) =>
+      names.some((name) =>
+        elementsIn(frame, name).some((one) => nearest(one, HOLDERS) === frame && isMeant(one)),
+      );
+    return has(SHOWN) || has(frame.localName === "drawing" ? SHAPES : OLD_SHAPES, isDrawn);
+  });
 
 /** A table is read by its rows, as in the extracted text. */
 export const linesIn = (block: Element): Element[] =>

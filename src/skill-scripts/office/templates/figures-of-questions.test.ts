@@ -1,0 +1,115 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import JSZip from "jszip";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { replaceText } from "./replace-text.ts";
+
+const WORDS = "<w:txbxContent><w:p><w:r><w:t>F</w:t></w:r></w:p></w:txbxContent>";
+const floating = (content: string) => `<w:drawing><wp:anchor>${content}</wp:anchor></w:drawing>`;
+const SHAPE = floating("<wps:wsp><a:prstGeom/></wps:wsp>");
+const LETTERED = floating(`<wps:wsp><a:prstGeom/></wps:wsp><wps:wsp>${WORDS}</wps:wsp>`);
+
+const NAMES = ["w", "wp", "wps", "a", "v", "o", "mc"]
+  .map(
+    (name) =>
+      `xmlns:${name}="${name === "w" ? "http://schemas.openxmlformats.org/wordprocessingml/2006/main" : name}"`,
+  )
+  .join(" ");
+
+/** "@" is the figure. */
+async function desk(paper: string, figure: string) {
+  const cwd = scratchFolder();
+  const lines = paper.split("|").map((line) => {
+    const runs = line.split(/(@)/).map((part) => (part === "@" ? figure : part && `<w:t>${part}</w:t>`));
+    return `<w:p>${runs.map((run) => run && `<w:r>${run}</w:r>`).join("")}</w:p>`;
+  });
+  const made = new JSZip()
+    .file("[Content_Types].xml", "<Types/>")
+    .file(
+      "_rels/.rels",
+      '<Relationships><Relationship Id="a" Type="officeDocument" Target="word/document.xml"/></Relationships>',
+    )
+    .file("word/document.xml", `<w:document ${NAMES}><w:body>${lines.join("")}</w:body></w:document>`);
+  writeFileSync(path.join(cwd, "a.docx"), await made.generateAsync({ type: "uint8array" }));
+  return async (changes: Record<string, string>, files = "a.docx b.docx", ...options: string[]) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    const [from = "", to = ""] = files.split(" ");
+    const { stdout } = await runCommand(replaceText, { cwd, args: [from, "c.json", to, ...options] });
+    const answer = JSON.parse(stdout);
+    if (!answer.ok) return { text: "", answer };
+    const file = await JSZip.loadAsync(readFileSync(path.join(cwd, to)));
+    const xml = (await file.file("word/document.xml")?.async("string")) ?? "";
+    const text = xml
+      .replace(/<w:(drawing|pict|object)>.*?<\/w:\1>/gs, "@")
+      .replace(/<\/w:p>(?=<w:p[ >])/g, "|")
+      .replace(/<[^>]+>/g, "");
+    return { text, answer };
+  };
+}
+
+const GONE = { "2. Slope?": "", "A. Up": "" };
+
+test.each([
+  ["a picture", floating("<a:blip/>"), "[Picture]"],
+  ["a shape", SHAPE, "[Picture]"],
+  ["shapes with letters", LETTERED, "[Picture]"],
+  ["a text box", floating(`<wps:wsp><a:prstGeom/>${WORDS}</wps:wsp>`), "[Text box] F"],
+  ["a drawing of an older program", "<w:pict><v:group><v:line/></v:group></w:pict>", "[Picture]"],
+  ["an object of another program", "<w:object><o:OLEObject/></w:object>", "[Picture]"],
+])("%s in the line of a question goes with it, and is named", async (_, figure, name) => {
+  const change = await desk("1. Sum?|A. One|2. Slope?@|A. Up|3. Speed?@|A. None|End", figure);
+  const left = "1. Sum?|A. One|3. Speed?@|A. None|End";
+  const figuresTakenOut = [{ gone: [name], after: "A. One", before: "3. Speed?" }];
+  const { text, answer } = await change(GONE);
+  expect(text).toBe(left);
+  expect(answer).toMatchObject({ figuresTakenOut: [{ ...figuresTakenOut[0], before: expect.any(String) }] });
+  expect(answer).not.toHaveProperty("leftInOldPlace");
+  await change(GONE, "a.docx t.docx", "--track", "Ann");
+  expect((await change({}, "t.docx c.docx", "--accept", "Ann")).text).toBe(left);
+});
+
+test.each([
+  ["between its lines", "2. Slope?|@|A. Up", GONE, true],
+  ["beside its answers", "2. Slope?|A. Up@", GONE, true],
+  ["below it, perhaps that of the next one", "2. Slope?|A. Up|@", GONE, false],
+  ["beside a question whose answers stay", "2. Slope?@|A. Up", { "2. Slope?": "" }, false],
+  [
+    "beside one that may come in again in other words",
+    "2. Slope?@|A. Up",
+    { ...GONE, End: "4. Which slope?\nA. Up\nEnd" },
+    false,
+  ],
+  ["in the last line above it", "@|2. Slope?|A. Up", GONE, false],
+])("a figure %s goes or is told to have stayed", async (_, question, changes, isGone) => {
+  const change = await desk(`1. Sum?|A. One|${question}|3. Speed?|A. None|End`, SHAPE);
+  const { text, answer } = await change(changes);
+  expect(text.includes("@")).toBe(!isGone);
+  const told = isGone ? answer.figuresTakenOut[0].gone : answer.leftInOldPlace[0].left;
+  expect(told).toContain("[Picture]");
+});
+
+test("a question is named whole with the text box beside it, whose words others have too", async () => {
+  const box = floating(`<wps:wsp><a:prstGeom/>${WORDS.replace("F", "Figure 2")}</wps:wsp>`);
+  const change = await desk("1. Sum?|A. One|2. Slope?@|A. Up|3. Speed?@|A. None|End", box);
+  const { text } = await change({ "2. Slope?\nFigure 2\nA. Up": "" });
+  expect(text).toBe("1. Sum?|A. One|3. Speed?@|A. None|End");
+});
+
+test("a figure is named as the text shows it, and its letters are no other words", async () => {
+  const paper = "1. Sum?|A. F|2. Slope?@|A. Up|3. Speed?@|A. None|End";
+  const change = await desk(paper, LETTERED);
+  const mark = "[Picture: drawn rect]";
+  const [slope, speed] = [`2. Slope?${mark}\nF\nA. Up`, `3. Speed?${mark}\nF\nA. None`];
+  const left = "1. Sum?|A. F|3. Speed?@|A. None|End";
+  expect((await change({ [slope]: "" })).text).toBe(left);
+  expect((await change({ [`2. Slope?${mark}`]: "", F: "", "A. Up": "" })).text).toBe(left);
+  expect((await change({ [slope]: speed, [speed]: slope })).text).toBe(
+    "1. Sum?|A. F|3. Speed?@|A. None|2. Slope?@|A. Up|End",
+  );
+  const moving = await desk(paper, SHAPE);
+  const line = `2. Slope?${mark}`;
+  expect((await moving({ [line]: "", "A. Up": "", End: `${line}\nA. Up\nEnd` })).text).toBe(
+    "1. Sum?|A. F|3. Speed?@|A. None|2. Slope?@|A. Up|End",
+  );
+});
