@@ -53,3 +53,46 @@ it("starts a real server for each session that calls, greets it as the engine di
   engine.input.end();
   await expect.poll(() => servers[0]?.output.writableEnded).toBe(true);
 });
+
+it("shows a file as was asked of the conversation's other browser, before it opens there", async () => {
+  const engine = peer();
+  const servers: ReturnType<typeof peer>[] = [];
+  serveUntilNeeded({}, engine, () => {
+    const server = peer();
+    servers.push(server);
+    return server;
+  });
+  const call = (id: number, session: string, name: string, args: object = {}) =>
+    engine.say({
+      id,
+      method: "tools/call",
+      params: { name, arguments: { ...args, __tovixBrowser: session } },
+    });
+  const heardBy = (place: number) =>
+    (servers[place]?.heard ?? []).map((message) => {
+      const { name, arguments: args } = Object(message).params;
+      return `${name} ${Object.values(args)}`;
+    });
+  const answer = (place: number) =>
+    servers[place]?.say({ id: Object(servers[place].heard.at(-1)).id, result: {} });
+
+  call(1, "one", "browser_resize", { width: 390, height: 844 });
+  call(2, "one", "browser_emulate_media", { media: "print" });
+  call(3, "one", "browser_emulate_media", { colorScheme: "dark" });
+  call(4, "one offline", "browser_navigate", { url: "file:///a.html" });
+  call(5, "two offline", "browser_navigate", { url: "file:///b.html" });
+  await expect.poll(() => heardBy(2)).toEqual(["browser_navigate file:///b.html"]);
+  const views = ["browser_resize 390,844", "browser_emulate_media print,dark"];
+  expect(heardBy(1)).toEqual(views.slice(0, 1));
+  answer(1);
+  await expect.poll(() => heardBy(1)).toEqual(views);
+  answer(1);
+  await expect.poll(() => heardBy(1)).toEqual([...views, "browser_navigate file:///a.html"]);
+  expect(engine.heard).toEqual([]);
+
+  call(6, "one offline", "browser_resize", { width: 800, height: 600 });
+  call(7, "one", "browser_snapshot");
+  await expect.poll(() => heardBy(0).at(-1)).toBe("browser_resize 800,600");
+  answer(0);
+  await expect.poll(() => heardBy(0).at(-1)).toBe("browser_snapshot ");
+});

@@ -18,13 +18,23 @@ interface Message {
 interface Browser extends Peer {
   /** The calls that it has not answered. */
   readonly calls: Set<Message["id"]>;
+  /** How it shows pages, by the tool that said so. */
+  readonly views: Map<string, object>;
+  /** Ends when it shows them as was asked of the conversation's other browser. */
+  isReady: Promise<void>;
 }
 
+/** They say how pages are shown, such as on a phone or in the dark, also before one is opened. */
+const VIEW_TOOLS = ["browser_resize", "browser_emulate_media"];
 const GREETING_ID = "stand-in-greeting";
 /** A browser takes some hundred megabytes, so the one that was used longest ago gives way. */
 const MOST_BROWSERS = 6;
 
 const send = ({ output }: Peer, message: object) => output.write(`${JSON.stringify(message)}\n`);
+
+/** Two calls at once would each open a page. */
+const sendWhenReady = (browser: Browser, message: object) =>
+  void browser.isReady.then(() => send(browser, message));
 
 function onMessage({ input }: Peer, take: (message: Message) => void) {
   return createInterface({ input }).on("line", (line) => {
@@ -39,7 +49,8 @@ function onMessage({ input }: Peer, take: (message: Message) => void) {
  * its purpose.
  *
  * A page that is a file of the user's opens in a second browser, which reaches no network: the assistant may have made the
- * page itself, and nobody has to judge what it does there.
+ * page itself, and nobody has to judge what it does there. The assistant knows of one browser only, so both show pages in the
+ * same way.
  */
 export function serveUntilNeeded(
   introduction: Introduction,
@@ -53,11 +64,22 @@ export function serveUntilNeeded(
   const browsers = new Map<string, Browser>();
   /** What the real servers have asked the engine. Each counts its questions from 0. */
   const questions: { readonly browser: Browser; readonly id: Message["id"] }[] = [];
+  /** By conversation and tool, what was asked for last. */
+  const views = new Map<string, Map<string, object>>();
+  /** What to do when a browser has answered one of the stand-in's own calls. */
+  const whenAnswered = new Map<Message["id"], () => void>();
 
   function start(session: string): Browser {
-    const browser: Browser = { ...startServer(session.endsWith(OFFLINE_BROWSER)), calls: new Set() };
+    const browser: Browser = {
+      ...startServer(session.endsWith(OFFLINE_BROWSER)),
+      calls: new Set(),
+      views: new Map(),
+      isReady: Promise.resolve(),
+    };
     onMessage(browser, (message) => {
       if (message.id === GREETING_ID) return;
+      const goOn = whenAnswered.get(message.id);
+      if (goOn) return goOn();
       if (message.method === undefined) browser.calls.delete(message.id);
       const isQuestion = message.method !== undefined && message.id !== undefined;
       send(
@@ -85,6 +107,31 @@ export function serveUntilNeeded(
     return browser;
   }
 
+  /** Notes what the call says of how pages are shown, and asks the browser for what only the other one was told. */
+  function matchViews(browser: Browser, session: string, tool: string, args: object): void {
+    const conversation = session.replace(OFFLINE_BROWSER, "");
+    const asked = views.get(conversation) ?? new Map<string, object>();
+    views.set(conversation, asked);
+    for (const [name, view] of asked) {
+      if (browser.views.get(name) === view) continue;
+      browser.views.set(name, view);
+      const id = `stand-in-view-${whenAnswered.size}`;
+      const isShown = new Promise<void>((resolve) => whenAnswered.set(id, resolve));
+      const call = { jsonrpc: "2.0", id, method: "tools/call", params: { name, arguments: view } };
+      browser.isReady = browser.isReady.then(() => {
+        send(browser, call);
+        return isShown;
+      });
+    }
+    // The next page opens as if nothing had been said.
+    if (tool === "browser_close") asked.clear();
+    if (!VIEW_TOOLS.includes(tool)) return;
+    // What a call leaves out stays as it was.
+    const view = { ...asked.get(tool), ...args };
+    asked.set(tool, view);
+    browser.views.set(tool, view);
+  }
+
   onMessage(engine, (message) => {
     const { id, method } = message;
     const result = results.get(method ?? "");
@@ -93,16 +140,17 @@ export function serveUntilNeeded(
     if (method === undefined) {
       const question = questions[Number(id)];
       if (question) send(question.browser, { ...message, id: question.id });
-    } else if (id === undefined) for (const browser of browsers.values()) send(browser, message);
+    } else if (id === undefined) for (const browser of browsers.values()) sendWhenReady(browser, message);
     else if (result) send(engine, { jsonrpc: "2.0", id, result });
     else {
       const { [BROWSER_ARGUMENT]: session, ...args } = fieldsOf(fieldsOf(message.params).arguments);
       const browser = browserOf(textOf(session));
       browser.calls.add(id);
-      send(
-        browser,
-        session ? { ...message, params: { ...fieldsOf(message.params), arguments: args } } : message,
-      );
+      matchViews(browser, textOf(session), textOf(fieldsOf(message.params).name), args);
+      const call = session
+        ? { ...message, params: { ...fieldsOf(message.params), arguments: args } }
+        : message;
+      sendWhenReady(browser, call);
     }
   }).once("close", () => {
     for (const { output } of browsers.values()) output.end();
