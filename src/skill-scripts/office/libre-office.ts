@@ -33,6 +33,7 @@ import {
 import { withPagesCounted } from "./word/page-references.ts";
 import { endColumnsBelowFormulas, keepTogetherInColumns } from "./word/printed-columns.ts";
 import { printFields } from "./word/printed-fields.ts";
+import { correctLanguages } from "./word/printed-languages.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { keepNumbersOutOfMargin } from "./word/printed-lists.ts";
 import { printNumbers } from "./word/printed-numbers.ts";
@@ -197,6 +198,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
     await keepNumbersOutOfMargin(file),
     await keepNumbersWhole(file),
     await keepLastRows(file),
+    await correctLanguages(file),
   ].includes(true);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   const hints = [...heads.unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];
