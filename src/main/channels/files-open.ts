@@ -37,7 +37,7 @@ async function withExistingPath(
   show: (path: string, isFolder: boolean) => Promise<void>,
 ): Promise<IpcResult<{ path: string }>> {
   try {
-    const path = await resolveRevealPath(context, address);
+    const path = await findFile(context, address);
     const stats = path ? await stat(path).catch(() => null) : null;
     if (!stats) return { ok: false, error: "NOT_FOUND" };
     await show(path, stats.isDirectory());
@@ -48,7 +48,10 @@ async function withExistingPath(
 }
 
 /** Generated files are found again where they were moved to; every other path must lead somewhere as it stands. */
-async function resolveRevealPath(context: FileChannelContext, address: string): Promise<string> {
+export async function findFile(
+  context: Pick<FileChannelContext, "inspectLocalMediaPath">,
+  address: string,
+): Promise<string> {
   const path = localPathOf(address);
   if (!path || (await stat(path).catch(() => null))) return path;
   const media = context.inspectLocalMediaPath(path);

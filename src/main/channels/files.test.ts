@@ -96,6 +96,15 @@ describe("attaching", () => {
       expect(await bench.ask(members.readTextFile, name)).toEqual({ ok: false, error });
     }
   });
+
+  it("previews a file that was moved at its new place", async () => {
+    const [old, moved] = [path.join(workspace, "home.html"), file("pages/home.html", "<h1>Home</h1>")];
+    const inspectLocalMediaPath = (asked: string) =>
+      asked === old ? { ok: true, path: moved } : { ok: false, error: "NOT_FOUND" };
+    Object.assign(bench.context, { inspectLocalMediaPath });
+    expect(await bench.ask(members.readTextFile, old)).toMatchObject({ ok: true, text: "<h1>Home</h1>" });
+    expect(await bench.ask(members.readTextFile, `${old}x.html`)).toMatchObject({ ok: false });
+  });
 });
 
 describe("looking into folders", () => {

@@ -13,7 +13,7 @@ import {
 } from "../files/index.ts";
 import { type FileChangeChannelContext, registerFileChangeChannels } from "./files-changes.ts";
 import { extractClipboardFilePaths } from "./files-clipboard.ts";
-import { registerOpenChannels } from "./files-open.ts";
+import { findFile, registerOpenChannels } from "./files-open.ts";
 import { readTextPreview } from "./files-preview.ts";
 import { registerFolderChannels } from "./files-tree.ts";
 import { fields, serve, text } from "./serve.ts";
@@ -87,8 +87,8 @@ function registerAttachmentChannels(context: FileChannelContext): void {
     return size ? { ok: true, ...size } : { ok: false };
   });
   const preview = fields({ filePath: text, maxBytes: z.number().nullish() });
-  serve(channels, members.readTextFile, [preview]).with(({ filePath, maxBytes }) =>
-    readTextPreview(filePath, maxBytes),
+  serve(channels, members.readTextFile, [preview]).with(async ({ filePath, maxBytes }) =>
+    readTextPreview((await findFile(context, filePath)) || filePath, maxBytes),
   );
   serve(channels, members.readFileContents, [fields({ filePath: text })]).with(async ({ filePath }) => ({
     ok: true,
