@@ -195,10 +195,42 @@ test.skipIf(lacksPrograms("chromium"))(
   },
 );
 
+test.skipIf(lacksPrograms("chromium"))(
+  "a frame as wide and high as its page has all of its lines, with any margin, paper and direction (needs Chromium)",
+  async () => {
+    const { at, run } = desk();
+    const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
+    const frame = "box-sizing: border-box; height: 100%; border: 1px solid red";
+    for (const [page, direction, around] of [
+      ["A4; margin: 15mm", "rtl", ""],
+      ["A4; margin: 12mm", "ltr", ""],
+      ["A4 landscape; margin: 10mm", "rtl", "overflow: hidden"],
+      ["letter; margin: 12mm", "ltr", ""],
+      ["90mm 55mm; margin: 5mm", "rtl", ""],
+      // Printed smaller, since it is wider than its paper.
+      ["A4; margin: 15mm", "ltr", "width: 800px"],
+    ]) {
+      const style = `@page { size: ${page} } html, body, main { height: 100%; margin: 0 } main { ${around} } div { ${frame} }`;
+      writeFileSync(
+        at("a.html"),
+        `<!doctype html><html dir="${direction}"><style>${style}</style><main><div></div></main>`,
+      );
+      await run(convertDocument, "a.html a.pdf", env);
+      const { dots } = await redIn(at("a.pdf"), 4);
+      const lines = (["x", "y"] as const).flatMap((along) => {
+        const places = dots.map((dot) => dot[along]).sort((one, other) => one - other);
+        return [places[0], places.at(-1)].map((end) => places.filter((place) => place === end).length);
+      });
+      // Without its line, a side has the ends of two others.
+      expect(Math.min(...lines), `${page} ${direction} ${around}`).toBeGreaterThan(100);
+    }
+  },
+);
+
 /** On its first page, from the top down. */
-async function redIn(file: string) {
+async function redIn(file: string, dotsOfPoint = 2) {
   const { document, paint } = await openPdf(readFileSync(file));
-  const { context, width, height, scale } = await paint(await document.getPage(1), 2);
+  const { context, width, height, scale } = await paint(await document.getPage(1), dotsOfPoint);
   await document.destroy();
   const across = Math.floor(width * scale);
   const { data } = context.getImageData(0, 0, across, Math.floor(height * scale));

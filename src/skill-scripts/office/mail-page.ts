@@ -18,7 +18,7 @@ import { refusal } from "./office-call.ts";
 import { inPoints, PAPERS, usualPaper } from "./paper.ts";
 import { lettersMissing } from "./pdf/missing-letters.ts";
 import { fitInto, loadPicture, type Picture } from "./picture.ts";
-import { keepOrder, withPage } from "./web-page.ts";
+import { fillPages, keepOrder, withPage } from "./web-page.ts";
 import { lineOf, twips } from "./word/styles.ts";
 
 export const MAILS = [".eml", ".msg"];
@@ -128,8 +128,9 @@ export async function printMail(
     await page.evaluate(keepNumbersWhole, NUMBER_IN_GROUPS);
     const wholeWidth = await page.evaluate<number>("document.documentElement.scrollWidth");
     const scale = Math.min(1, viewport.width / wholeWidth);
+    const content = await page.pdf({ format, printBackground: true, scale: Math.max(LEAST_SCALE, scale) });
     return {
-      content: await page.pdf({ format, printBackground: true, scale: Math.max(LEAST_SCALE, scale) }),
+      content: await fillPages(content).catch(() => content),
       toCheck: {
         ...{ ...toCheck, ...letters },
         ...(remote > 0 && { picturesNotLoaded: remotePictures(remote) }),

@@ -15,6 +15,7 @@ import { sayLanguages } from "./language-of-text.ts";
 import { refusal } from "./office-call.ts";
 import { PAPERS, usualPaper } from "./paper.ts";
 import { textsCut } from "./pdf/cut-texts.ts";
+import { showLastPixels } from "./pdf/last-pixels.ts";
 import { lettersMissing } from "./pdf/missing-letters.ts";
 import { pagesOf } from "./pdf/page-ends.ts";
 import { openPdf } from "./pdf/shown-pages.ts";
@@ -118,9 +119,12 @@ const POINTS_PER_PIXEL = 72 / 96;
  * A browser makes its pages whole points wide and high, and what fills them whole pixels, which leaves a thin white edge. Here they
  * get the size that was asked for, and what stands on them grows to their edges, by less than a pixel.
  */
-async function fillPages(content: Buffer, sizes: readonly (readonly [number, number])[]): Promise<Buffer> {
-  if (!sizes.length) return content;
+export async function fillPages(
+  content: Buffer,
+  sizes: readonly (readonly [number, number])[] = [],
+): Promise<Buffer> {
   const pdf = await PDFDocument.load(content, { updateMetadata: false });
+  showLastPixels(pdf);
   for (const page of pdf.getPages()) {
     const printed = page.getSize();
     const size = sizes.find(
