@@ -31,6 +31,7 @@ import {
   tellCommentsFromNotes,
 } from "./word/notes.ts";
 import { withPagesCounted } from "./word/page-references.ts";
+import { keepBrackets } from "./word/printed-brackets.ts";
 import { endColumnsBelowFormulas, keepTogetherInColumns } from "./word/printed-columns.ts";
 import { printFields } from "./word/printed-fields.ts";
 import { correctLanguages } from "./word/printed-languages.ts";
@@ -195,6 +196,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
     columns.isChanged,
     await endColumnsBelowFormulas(file),
     await keepSidesOfRuns(file),
+    await keepBrackets(file),
     await keepNumbersOutOfMargin(file),
     await keepNumbersWhole(file),
     await keepLastRows(file),

@@ -53,7 +53,7 @@ const expected = LINES.map((line) => {
 });
 
 /** From left to right, as the eye sees them. */
-async function linesIn(file: string): Promise<string[]> {
+async function linesIn(file: string, shown = asShown): Promise<string[]> {
   const { document, library } = await openPdf(readFileSync(file));
   const lines = new Map<string, DrawnGlyph[]>();
   for (let number = 1; number <= document.numPages; number += 1) {
@@ -66,7 +66,7 @@ async function linesIn(file: string): Promise<string[]> {
   await document.destroy();
   return [...lines.values()].map((glyphs) => {
     const sorted = glyphs.toSorted((one, other) => one.left - other.left);
-    return asShown(sorted.map(({ text }) => text.normalize("NFKC")).join(""));
+    return shown(sorted.map(({ text }) => text.normalize("NFKC")).join(""));
   });
 }
 
@@ -138,6 +138,25 @@ test.skipIf(lacksPrograms("soffice"))(
       );
       expect(whole, file).toEqual(numbers.map(() => 30));
     }
+  },
+  120_000,
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a bracket stays with the number or the foreign word behind it, wherever an Arabic line ends (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const texts = ["(2026/2027)", "(6:45 صباحا)", "«Excel»", "(**٢٠٢٦**)"];
+    const lines = texts.flatMap((text) =>
+      Array.from({ length: 30 }, (_, length) => `${"ا".repeat(length + 1)} كلمة في هذا السطر مع ${text}`),
+    );
+    writeFileSync(path.join(cwd, "a.md"), `---\nsize: 30\n---\n${lines.join("\n\n")}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+    await runCommand(convertDocument, { cwd, args: ["a.docx", "a.pdf"], env: process.env });
+    const shown = await linesIn(path.join(cwd, "a.pdf"), (line) => line.replace(/\s/g, ""));
+    // An Arabic line begins on the right. The page's own number stands below.
+    const apart = shown.filter((line) => /[\p{Nd}\p{sc=Latin}]$/u.test(line) && !/^\d+\/\d+$/.test(line));
+    expect([shown.length > lines.length, apart]).toEqual([true, []]);
   },
   120_000,
 );
