@@ -54,13 +54,12 @@ test("a chapter of another document comes into a report with its notes and pictu
   expect(await lines("new.docx")).toEqual([
     ...["1 Rivers", "As Figure 1 shows.", "PICTURE", "Figure 1: Rhine"],
     ...["2 Lakes", "See Figure 2 and section 2.1.", "PICTURE", "Figure 2: Como", "Swim", "Dive", "2.1 Depth"],
-    ...["Lake", "Depth", "Como", "410 m", "2 End", "See Figure 2.", "PICTURE", "Figure 3: Sea"],
+    ...["Lake", "Depth", "Como", "410 m", "3 End", "See Figure 2.", "PICTURE", "Figure 3: Sea"],
   ]);
   expect(await lines("new.docx", "word/footnotes.xml")).toEqual(["Ito", "Wu"]);
   // What the report says of its own "Figure 2" and what the chapter does are not the same.
   expect(answer).toMatchObject({
-    numbersChanged: { "Figure 2": "Figure 3" },
-    numbersToRenew: { 2: "3" },
+    numbersChanged: { "Figure 2": "Figure 3", 2: "3" },
     linesToCheck: ["See Figure 2."],
     ofChapter: { note: expect.any(String) },
   });
@@ -105,6 +104,53 @@ test("a chapter at the end takes the next number, and one below another heading 
     error: "PART_NOT_FOUND",
     headings: ["# 1 Hills", "# 2 Lakes", "## 2.1 Depth", "# 3 Seas"],
   });
+});
+
+test.each([
+  [
+    ["一、问题", "二、方法", "三、结论", "参考文献"],
+    ["一、做法", "二、反馈"],
+    ["一、问题", "二、方法", "三、反馈", "四、结论", "参考文献"],
+  ],
+  [
+    ["第一部分 问题", "第二部分 结论", "附录"],
+    ["反馈", "做法"],
+    ["第一部分 问题", "反馈", "第二部分 结论", "附录"],
+  ],
+  [
+    ["Part I: Aim", "Part II: 结论", "## 2.1 Scope", "Part III: End"],
+    ["1. Start", "2. 反馈", "## 2.1 Pupils", "## 1、Parents"],
+    [
+      "Part I: Aim",
+      "Part II: 反馈",
+      "2.1 Pupils",
+      "1、Parents",
+      "Part III: 结论",
+      "3.1 Scope",
+      "Part IV: End",
+    ],
+  ],
+  [
+    ["1 Aim", "2 结论"],
+    ["Aim", "2030 反馈", "End"],
+    ["1 Aim", "2030 反馈", "2 结论"],
+  ],
+  // Only a reader can tell what comes behind a number that stands there twice.
+  [
+    ["1. Aim", "2. 结论", "2. Notes"],
+    ["1. 反馈", "2. Rest"],
+    ["1. Aim", "2. 反馈", "2. 结论", "2. Notes"],
+  ],
+])("typed numbers of chapters count on, each in the report's form: %j", async (report, source, expected) => {
+  const chapters = (titles: readonly string[]) =>
+    document(...titles.flatMap((title) => [title.startsWith("#") ? title : `# ${title}`, "Text."]));
+  const { run, lines } = await desk({ report: chapters(report), source: chapters(source) });
+  const { ofChapter } = await run(
+    joinDocuments,
+    ...["report.docx", "source.docx", "new.docx", "--chapter", "反馈", "--before", "结论"],
+  );
+  expect("lacksNumber" in ofChapter).toBe(expected.some((line) => /^(?:2030 )?反馈$/.test(line)));
+  expect((await lines("new.docx")).filter((line) => line !== "Text.")).toEqual(expected);
 });
 
 test("tables of a chapter take on the look of the report's, and keep what marks single cells or only sets things side by side", async () => {

@@ -2,7 +2,7 @@
 import type { Document, Element, Node } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { removeComments } from "../templates/final-text.ts";
-import { blocksOf, headingNamed, headingsIn } from "../templates/named-parts.ts";
+import { blocksOf, type Heading, headingNamed, headingsIn } from "../templates/named-parts.ts";
 import { linesOfParagraph, replaceInParagraph, setText } from "../templates/paragraphs.ts";
 import { append } from "./appended-text.ts";
 import {
@@ -29,7 +29,7 @@ import { placeNamedBy } from "./places.ts";
 import { type ToCheck, watchReferences } from "./references.ts";
 import { dressLikeOthers } from "./table-form.ts";
 import { liesAcross, pagesLike, takeHeaders, watchPages } from "./turned-pages.ts";
-import { arabicOf, HAN_NUMBER, writtenLike } from "./typed-numbers.ts";
+import { arabicOf, HAN_NUMBER, ROMAN_NUMBER, romanOf, writtenLike } from "./typed-numbers.ts";
 
 interface Wanted {
   readonly chapter: string;
@@ -37,17 +37,28 @@ interface Wanted {
   readonly before: string | undefined;
 }
 
-/** "3 Lakes", "3.1 Deep lakes", "第三章 湖泊". */
-const TYPED = new RegExp(`^(\\s*第?)(\\d+|${HAN_NUMBER})((?:\\.\\d+)*\\.?\\s+|[章节编篇]\\s*)`, "u");
+/** "3 Lakes", "3.1 Deep lakes", "Part IV: Seas", "第三章 湖泊", "三、湖泊", "（三）湖泊". */
+const TYPED = new RegExp(
+  [
+    String.raw`^(\s*(?:第|\p{Ps}|\p{L}{2,}\s+)?)`,
+    String.raw`(\p{Nd}+(?:\.\p{Nd}+)*|${HAN_NUMBER}|${ROMAN_NUMBER}(?!\p{L}))`,
+    String.raw`([.．、:：]?(?:\s+|$)|[.．、:：](?=\p{L})|\p{Pe}\s*|(?<=第[^\p{P}\s]+)(?:部分|\p{sc=Han})[:：]?\s*)`,
+  ].join(""),
+  "u",
+);
 
 const OF_CHAPTER =
   "These are about the chapter that came: its numbers in its own file and here, and its lines that may name them as they were. All else is about the text that was there before.";
+
+const LACKS_NUMBER =
+  "It came without a number, and the report's chapters have typed ones. If it is one of them, give it the next, and count on those behind it.";
 
 type Brought = ToCheck & {
   /** Of the other file, where some stand in the chapter. */
   readonly comments: readonly string[];
   readonly ofChapter: Pick<ToCheck, "numbersChanged" | "linesToCheck" | "referencesToCheck"> & {
     readonly note: string;
+    readonly lacksNumber?: string;
   };
 };
 
@@ -60,11 +71,16 @@ export async function bringChapter(
   const [body, source] = [bodyOf(await book.part(MAIN)), bodyOf(await file.part(MAIN))];
   const headings = await headingsIn(file, source);
   const wanted = headingNamed(chapter, headings);
-  const next = before === undefined ? null : headingNamed(before, await headingsIn(book, body));
+  const others = await headingsIn(book, body);
+  const next = before === undefined ? null : headingNamed(before, others);
   const named = blocksOf(wanted, source, headings);
   const start = childrenOf(source).indexOf(wanted.paragraph);
   const own = childrenOf(body);
   const oldNumbers = await numbersOf(file, named);
+  const [typed, counted] = [await typedNumbersIn(file, headings), await clauseNumbersIn(file)];
+  const wereNumbered = named.map((block) =>
+    typed.has(block) ? "by hand" : counted.has(block) ? "by Word" : null,
+  );
   const hasComments = named.some((block) => elementsIn(block, "commentReference").length);
   const comments = await removeComments(file);
   const renewReport = await watchReferences(book);
@@ -81,11 +97,7 @@ export async function bringChapter(
   const sequences = new Map(own.flatMap(fieldsIn).map((field) => [sequenceOf(field), field.instruction]));
   for (const field of blocks.flatMap(fieldsIn)) countOn(field, sequences);
   await numberAsBefore(book, blocks);
-  const isTyped = await areNumbersTyped(
-    file,
-    headings.map(({ paragraph }) => paragraph),
-  );
-  await numberHeadings(book, { own, blocks, oldNumbers, isTyped, next: next?.paragraph });
+  const lacksNumber = await numberHeadings(book, { others, blocks, oldNumbers, wereNumbered, next });
   const { linesToCheck = [], referencesToCheck } = await renewChapter();
   keepWordsOfDead(blocks, body);
   const { newLinesToCheck = [], ...toCheck } = await renewReport();
@@ -108,6 +120,7 @@ export async function bringChapter(
     comments: hasComments ? comments : [],
     ofChapter: {
       note: OF_CHAPTER,
+      ...(lacksNumber && { lacksNumber: LACKS_NUMBER }),
       ...(changed.length > 0 && { numbersChanged: Object.fromEntries(changed) }),
       ...(lines.length > 0 && { linesToCheck: lines }),
       ...(referencesToCheck && { referencesToCheck }),
@@ -120,7 +133,10 @@ async function numbersOf(file: OfficePackage, blocks: readonly Element[]): Promi
   const [counted, levels] = [await clauseNumbersIn(file), await headingsOf(file)];
   return blocks.map((block) => {
     if (levels.has(styleOf(block)))
-      return (counted.get(block)?.label ?? TYPED.exec(textOf(block))?.[0] ?? "").trim();
+      return (
+        counted.get(block)?.label.trim() ??
+        (TYPED.exec(textOf(block))?.[0] ?? "").replace(/[.．、:：\s]+$/, "").trim()
+      );
     const { label = "", number = "" } = captionWordsOf(block) ?? {};
     return number && `${label} ${number}`;
   });
@@ -160,48 +176,131 @@ async function wearStylesOf(
 const linesOf = (tableOrStyle: Element): Element[] =>
   ["tblBorders", "tcBorders"].flatMap((name) => elementsIn(tableOrStyle, name)).flatMap(childrenOf);
 
-async function areNumbersTyped(file: OfficePackage, headings: readonly Element[]): Promise<boolean> {
+interface TypedNumber {
+  /** "3" and "1" of "3.1". */
+  readonly parts: readonly string[];
+  readonly count: number;
+  readonly write: (parts: readonly string[]) => string;
+}
+
+function typedNumberOf(line: string): TypedNumber | null {
+  const [, start = "", written = "", end = ""] = TYPED.exec(line) ?? [];
+  const parts = written.split(".");
+  const last = parts.at(-1) ?? "";
+  const count = arabicOf(last) || romanOf(last);
+  return count ? { parts, count, write: (others) => start + others.join(".") + end } : null;
+}
+
+const areBeside = (one: Heading, other: Heading) => one.level === other.level && one.above === other.above;
+
+/** Of headings in a row. "2030 in view" may be a whole title among others without numbers. */
+async function typedNumbersIn(
+  file: OfficePackage,
+  headings: readonly Heading[],
+): Promise<Map<Element, TypedNumber>> {
   const counted = await clauseNumbersIn(file);
-  const typed = headings.filter((one) => !counted.has(one) && TYPED.test(textOf(one)));
-  return 2 * typed.length > headings.length;
+  const numberOf = ({ paragraph }: Heading) =>
+    counted.has(paragraph) ? null : typedNumberOf(textOf(paragraph));
+  return new Map(
+    headings.flatMap((heading) => {
+      const number = numberOf(heading);
+      if (!number) return [];
+      const row = headings.filter((one) => areBeside(one, heading));
+      const counts = row.flatMap((one) => numberOf(one)?.count ?? []);
+      const isRow =
+        2 * counts.length > row.length ||
+        (counts.length > 1 && counts.every((count, index) => count === index + 1));
+      return isRow ? [[heading.paragraph, number] as const] : [];
+    }),
+  );
 }
 
 interface Numbered {
-  readonly own: readonly Element[];
+  /** The report's own headings. */
+  readonly others: readonly Heading[];
   readonly blocks: readonly Element[];
   /** Of the blocks in their own file. */
   readonly oldNumbers: readonly string[];
-  /** Whether the others were typed there. */
-  readonly isTyped: boolean;
-  readonly next: Element | undefined;
+  readonly wereNumbered: readonly ("by hand" | "by Word" | null)[];
+  readonly next: Heading | null;
 }
 
-/** As the report's own are: by Word, or typed with the number that the chapter has there. */
+/**
+ * As the report's own are: by Word, or typed with the number that the chapter has there. Those behind it count on. Answers whether it
+ * has come without a number among typed ones, as an annex may.
+ */
 async function numberHeadings(
   book: OfficePackage,
-  { own, blocks, oldNumbers, isTyped, next }: Numbered,
-): Promise<void> {
+  { others, blocks, oldNumbers, wereNumbered, next }: Numbered,
+): Promise<boolean> {
   const [levels, counted] = [await headingsOf(book), await clauseNumbersIn(book)];
-  const levelOf = (block: Element) => levels.get(styleOf(block));
-  const others = own.filter(levelOf);
-  const areTyped = await areNumbersTyped(book, others);
-  const top = blocks[0] && levelOf(blocks[0]);
-  const last = others.findLast((one) => levelOf(one) === top && TYPED.test(textOf(one)));
-  const model = next ?? last;
-  const [, start = "", like = "", end = ""] = TYPED.exec(model ? textOf(model) : "") ?? [];
-  const number = arabicOf(like) + Number(!next);
-  for (const [index, block] of blocks.entries()) {
+  const typed = await typedNumbersIn(book, others);
+  const top = blocks[0] && levels.get(styleOf(blocks[0]));
+  const beside = next ?? others.findLast(({ level }) => level === top);
+  const row = beside ? others.filter((one) => areBeside(one, beside)) : [];
+  const numbersOfRow = (some: readonly Heading[]) =>
+    some.flatMap(({ paragraph }) => {
+      const number = typed.get(paragraph);
+      return number ? [{ paragraph, number }] : [];
+    });
+  const place = next ? row.indexOf(next) : row.length;
+  const [above, below] = [numbersOfRow(row.slice(0, place)), numbersOfRow(row.slice(place))];
+  const model = (below[0] ?? above.at(-1))?.number;
+  const count = model && model.count + Number(!below.length);
+  const headings = blocks.filter((block) => levels.has(styleOf(block)));
+  for (const block of headings) {
     const [piece] = piecesOf(block);
-    if (!piece || !levelOf(block)) continue;
-    if (isTyped && counted.has(block)) replaceInParagraph(block, new RegExp(TYPED, "gu"), () => "");
-    if (!areTyped || counted.has(block)) continue;
-    if (oldNumbers[index] && !isTyped) setText(piece, `${oldNumbers[index]} ${piece.textContent}`);
-    if (top !== 1 || !like) continue;
-    replaceInParagraph(block, new RegExp(TYPED, "gu"), ([, before = "", old = "", behind = ""]) =>
-      block === blocks[0]
-        ? start + writtenLike(like, number) + end
-        : before + writtenLike(old, number) + behind,
+    const index = blocks.indexOf(block);
+    const kind = wereNumbered[index];
+    if (kind === "by hand" && counted.has(block))
+      replaceInParagraph(block, new RegExp(TYPED, "gu"), () => "");
+    if (kind === "by Word" && !counted.has(block) && model && piece)
+      setText(piece, `${oldNumbers[index]} ${piece.textContent}`);
+  }
+  const [chapter] = headings;
+  if (!model || !count || !chapter || counted.has(chapter)) return false;
+  const old = wereNumbered[0] ? typedNumberOf(textOf(chapter)) : null;
+  if (!old) return true;
+  // Where they are in no order, only a reader can tell what they should be.
+  const countsOn = below.every(({ number }, index) => number.count === count + index);
+  for (const { paragraph, number } of countsOn ? below : []) {
+    const heading = others.findIndex((one) => one.paragraph === paragraph);
+    const end = others.findIndex(
+      ({ level }, index) => index > heading && level <= (others[heading]?.level ?? 0),
     );
+    const inside = others.slice(heading, end < 0 ? undefined : end).map((one) => one.paragraph);
+    renumber(
+      inside.filter((one) => typed.has(one)),
+      number,
+      numberedLike(number, number.count + 1),
+    );
+  }
+  renumber(headings, old, numberedLike(model, count));
+  return false;
+}
+
+const numberedLike = ({ parts, write }: TypedNumber, count: number) => {
+  const numbered = [...parts.slice(0, -1), writtenLike(parts.at(-1) ?? "", count)];
+  return { parts: numbered, label: write(numbered) };
+};
+
+/** A chapter's heading, and those below that begin with its number, as "3.1" does. */
+function renumber(
+  [chapter, ...below]: readonly Element[],
+  old: TypedNumber,
+  { parts, label }: ReturnType<typeof numberedLike>,
+): void {
+  const write = (heading: Element, text: string) =>
+    replaceInParagraph(heading, new RegExp(TYPED, "gu"), () => text);
+  if (chapter) write(chapter, label);
+  const plain = (some: readonly string[]) => some.map((one) => arabicOf(one) || romanOf(one));
+  for (const heading of below) {
+    const number = typedNumberOf(textOf(heading));
+    const [above, behind] = [number?.parts.slice(0, old.parts.length), number?.parts.slice(old.parts.length)];
+    if (!number || !above || !behind?.length || plain(above).join() !== plain(old.parts).join()) continue;
+    // "2.1" stands below "二、" as well.
+    const now = plain(parts).map((one) => writtenLike(above[0] ?? "", one));
+    write(heading, number.write([...now, ...behind]));
   }
 }
 
