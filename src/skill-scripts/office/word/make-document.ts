@@ -94,6 +94,7 @@ import { nameMarksAfter } from "./marks-in-text.ts";
 import { namesInColumns } from "./names-in-columns.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
 import { fillContents, NO_HEADINGS } from "./new-contents.ts";
+import { leaveCoverBare } from "./numbers-on-pages.ts";
 import {
   annexesLook,
   annexMarkLook,
@@ -196,7 +197,10 @@ export const makeWordDocument = officeCommand(
     const marksToCheck = await nameMarks(new Set(), null);
     const referencesToCheck = { ...toCheck.referencesToCheck, ...(await deadReferences(form)) };
     const isNew = ({ mark }: Field) => !oldFields.has(mark);
-    const contents = manuscript.contents ? await fillContents(form, isNew) : null;
+    const contents = manuscript.contents
+      ? await fillContents(form, isNew, manuscript.footer === NO_FOOTER)
+      : null;
+    if (contents?.isFilled && bringsCover(manuscript)) await leaveCoverBare(form);
     const hasOldContents = (await renewContents(form, fitted.blocks)) || contents?.isFilled;
     const isWithinText = Boolean(manuscript.after || manuscript.before);
     // Its contents are filled once the chapters stand behind it.
@@ -405,7 +409,7 @@ function documentOf(manuscript: Manuscript): Document {
             margin: { top, bottom, ...sides },
           },
           ...(children === text && columnsOf(manuscript)),
-          titlePage: isBook && title !== "",
+          titlePage: (isBook && title !== "") || bringsCover(manuscript),
           ...(manuscript.firstNote > 1 && { footnoteProperties: { start: manuscript.firstNote } }),
           ...(children !== text && children !== head && { type: "continuous" }),
         },
@@ -413,6 +417,14 @@ function documentOf(manuscript: Manuscript): Document {
         children,
       })),
   });
+}
+
+/** A page of its own before the table of contents. */
+function bringsCover({ blocks }: Manuscript): boolean {
+  const [end, contents] = (["pageBreak", "contents"] as const).map((kind) =>
+    blocks.findIndex((block) => block.kind === kind),
+  ) as [number, number];
+  return end >= 0 && end < contents;
 }
 
 /** What is cut off and handed in, what is annexed, and who gets a copy stand below the signature. */

@@ -152,3 +152,36 @@ test.each([
     expect(fieldsIn(shown).map(({ instruction }) => instruction.trim())).toEqual(Array(count).fill("PAGE"));
   },
 );
+
+test.each([
+  ["of a report without numbers", "", "", true],
+  ["of one that has them already", PageNumber.CURRENT, "", true],
+  ["that is meant to have none", "", "footer: none\n", false],
+  ["of a new text", null, "", true],
+])(
+  "a cover before new contents shows no page number, and the other pages do: %s",
+  async (_, foot, head, isNumbered) => {
+    const cwd = scratchFolder();
+    const place = foot === null ? "title: Report\n" : "after: Report\nbefore: Summary\n";
+    const text = "Lake School\n\n<!-- pagebreak -->\n\n<!-- contents -->\n\n<!-- pagebreak -->\n";
+    const end = foot === null ? "\n# Summary\n\nDeep.\n" : "";
+    writeFileSync(path.join(cwd, "a.md"), `---\ncontents: Contents\n${place}${head}---\n\n${text}${end}`);
+    const line = new Paragraph({ children: [new TextRun({ children: [foot ?? ""] })] });
+    const children = [
+      new Paragraph({ text: "Report", heading: "Title" }),
+      new Paragraph({ text: "Summary", heading: "Heading1" }),
+    ];
+    const report = new Document({
+      sections: [{ footers: { default: new Footer({ children: [line] }) }, children }],
+    });
+    writeFileSync(path.join(cwd, "own.docx"), await Packer.toBuffer(report));
+    const args = ["a.md", "b.docx", ...(foot === null ? [] : ["--template", "own.docx"])];
+    const { ok, pageNumbers = "" } = JSON.parse((await runCommand(makeWordDocument, { cwd, args })).stdout);
+    expect([ok, pageNumbers.includes("footer: none")]).toEqual([true, !isNumbered]);
+    const made = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+    const [section] = elementsIn(await made.part("word/document.xml"), "sectPr");
+    const references = section ? elementsIn(section, "footerReference") : [];
+    expect(references.map((one) => one.getAttribute("w:type"))).not.toContain("first");
+    expect(section && elementsIn(section, "titlePg").length).toBe(isNumbered ? 1 : 0);
+  },
+);

@@ -43,9 +43,13 @@ interface Filled {
 
 /**
  * Those that somebody has filled stay as they are, but where one `isNew` and made from a part of the text. Without that, the file
- * is only to be printed, which counts its pages.
+ * is only to be printed, which counts its pages. These get numbers if they have none, but where such are unwanted.
  */
-export async function fillContents(file: OfficePackage, isNew?: (field: Field) => boolean): Promise<Filled> {
+export async function fillContents(
+  file: OfficePackage,
+  isNew?: (field: Field) => boolean,
+  areNumbersUnwanted = false,
+): Promise<Filled> {
   const typed = { listed: [] as string[], missing: [] as string[] };
   if (!file.has(MAIN) || !(await file.text(MAIN)).includes("TOC "))
     return { isFilled: false, lacksHeadings: false, typed };
@@ -88,7 +92,7 @@ export async function fillContents(file: OfficePackage, isNew?: (field: Field) =
     remove(...old);
   }
   const isFilled = lines.length > 0;
-  const pageNumbers = isNew && isFilled ? await numberPages(file) : null;
+  const pageNumbers = isNew && isFilled ? await numberPages(file, areNumbersUnwanted) : null;
   if (isNew && isFilled) await savePages(file, lines);
   return { isFilled, lacksHeadings, typed, pageNumbers };
 }

@@ -1,11 +1,12 @@
 /* A table of contents is of no use on paper where the pages don't show their numbers. */
-import type { Document } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { addLink, declareType, freeNumber, linksOf, targetOf } from "../package-links.ts";
-import { MAIN } from "./blocks.ts";
+import { bodyOf, childOf, childrenOf, MAIN } from "./blocks.ts";
 import { styleNamed } from "./captions.ts";
 import { fieldsIn } from "./fields.ts";
+import { beginsPage } from "./running-heads.ts";
 
 const FOOTER_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.footer+xml";
 const LINKS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -14,22 +15,31 @@ const NOW_NUMBERED =
   "The page numbers that the table of contents names were printed on no page, and stand at the foot now. Tell the user.";
 const NOT_NUMBERED =
   "The table of contents names pages, and none shows its number. Put Word's field PAGE into the footer beside its own words, or tell the user.";
+const NOT_WANTED =
+  "The table of contents names pages, and none shows its number, since the head says `footer: none`. Without that line, they stand at the foot of all pages but a cover.";
 
-/** Where the foot of the pages is empty. Answers what there is to tell, and null where pages have numbers. */
-export async function numberPages(file: OfficePackage): Promise<string | null> {
-  const text = await file.part(MAIN);
+const hasNumber = (part: Document) =>
+  fieldsIn(part).some(({ instruction }) => /^\s*PAGE\b/i.test(instruction));
+
+async function partsNamedBy(file: OfficePackage, references: readonly Element[]): Promise<Document[]> {
   const links = elementsIn(await linksOf(file, MAIN), "Relationship");
-  const partsOf = (kind: "header" | "footer") =>
-    Promise.all(
-      elementsIn(text, `${kind}Reference`).flatMap((reference) => {
-        const link = links.find((one) => one.getAttribute("Id") === reference.getAttribute("r:id"));
-        return link ? file.part(targetOf(MAIN, link)) : [];
-      }),
-    );
-  const [headers, footers] = [await partsOf("header"), await partsOf("footer")];
-  const hasNumber = (part: Document) =>
-    fieldsIn(part).some(({ instruction }) => /^\s*PAGE\b/i.test(instruction));
+  return Promise.all(
+    references.flatMap((reference) => {
+      const link = links.find((one) => one.getAttribute("Id") === reference.getAttribute("r:id"));
+      return link ? file.part(targetOf(MAIN, link)) : [];
+    }),
+  );
+}
+
+/** Where their foot is empty, unless that is wanted. Answers what there is to tell, and null where pages have numbers. */
+export async function numberPages(file: OfficePackage, areUnwanted = false): Promise<string | null> {
+  const text = await file.part(MAIN);
+  const [headers, footers] = [
+    await partsNamedBy(file, elementsIn(text, "headerReference")),
+    await partsNamedBy(file, elementsIn(text, "footerReference")),
+  ];
   if ([...headers, ...footers].some(hasNumber)) return null;
+  if (areUnwanted) return NOT_WANTED;
   const [section] = elementsIn(text, "sectPr");
   const isFilled = (part: Document) =>
     part.documentElement?.textContent?.trim() ||
@@ -56,5 +66,46 @@ export async function numberPages(file: OfficePackage): Promise<string | null> {
     reference.setAttributeNS(LINKS, "r:id", id);
     section.insertBefore(reference, section.firstChild);
   }
+  await leaveCoverBare(file);
   return NOW_NUMBERED;
+}
+
+/** What may stand behind it in the format of a section. */
+const AFTER_TITLE_PAGE = /^(?:textDirection|bidi|rtlGutter|docGrid|printerSettings|sectPrChange)$/;
+
+/** A first page that ends before the table of contents shows no number. Its header stays, unless the number is there. */
+export async function leaveCoverBare(file: OfficePackage): Promise<void> {
+  const text = await file.part(MAIN);
+  const [section] = elementsIn(text, "sectPr");
+  const shown = await partsNamedBy(
+    file,
+    ["headerReference", "footerReference"].flatMap((name) => elementsIn(text, name)),
+  );
+  if (!section || childOf(section, "titlePg") || !shown.some(hasNumber) || !(await hasCover(file))) return;
+  const header = childrenOf(section).find(
+    (one) => one.localName === "headerReference" && one.getAttribute("w:type") === "default",
+  );
+  const isOfFirst = (one: Element) => one.getAttribute("w:type") === "first";
+  // Word keeps those of a first page that had its own once.
+  remove(...childrenOf(section).filter(isOfFirst));
+  if (header && !(await partsNamedBy(file, [header])).some(hasNumber)) {
+    const own = header.cloneNode(true) as Element;
+    own.setAttribute("w:type", "first");
+    section.insertBefore(own, header);
+  }
+  const next = childrenOf(section).find(({ localName }) => AFTER_TITLE_PAGE.test(localName ?? "")) ?? null;
+  section.insertBefore(elementLike(section, "titlePg"), next);
+}
+
+async function hasCover(file: OfficePackage): Promise<boolean> {
+  const text = await file.part(MAIN);
+  const blocks = childrenOf(bodyOf(text));
+  const field = fieldsIn(text).find(({ instruction }) => /^\s*TOC\s/i.test(instruction));
+  const contents = blocks.findIndex((block) => field && elementsIn(block, "*").includes(field.mark));
+  const beginsOne = await beginsPage(file);
+  const endsPage = (block: Element) =>
+    elementsIn(block, "br").some((one) => one.getAttribute("w:type") === "page");
+  return blocks
+    .slice(0, Math.max(0, contents))
+    .some((block, index) => endsPage(block) || beginsOne(blocks[index + 1], block));
 }

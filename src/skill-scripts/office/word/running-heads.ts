@@ -252,7 +252,7 @@ export async function paragraphsWith(
 }
 
 /** Whether a paragraph surely stands first on its page. */
-async function beginsPage(
+export async function beginsPage(
   file: OfficePackage,
 ): Promise<(paragraph: Element | undefined, before: Element | undefined) => boolean> {
   const isBroken = await paragraphsWith(file, "pageBreakBefore");
