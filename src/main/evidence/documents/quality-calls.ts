@@ -41,10 +41,12 @@ function argumentsOf(command: string): string[] {
     .flatMap(({ words, documents }) => [...words, ...documents]);
 }
 
+const names = (text: string, document: string): boolean =>
+  normalizedPath(text).includes(fileNameOf(normalizedPath(document)));
+
 /** Only what was run counts: a guide that was read names these commands too. */
 const runsOn = ({ command, output }: QualityCall, program: RegExp, document: string): boolean =>
-  program.test(command) &&
-  normalizedPath(`${command}\n${output}`).includes(fileNameOf(normalizedPath(document)));
+  program.test(command) && names(`${command}\n${output}`, document);
 
 export const wasRecalculated = (document: string, calls: readonly QualityCall[]): boolean =>
   calls.some((call) => runsOn(call, RECALCULATION_COMMAND, document));
@@ -62,6 +64,18 @@ function pagesIn(images: readonly string[]): readonly string[] {
   return pages.length > 0 ? pages : images;
 }
 
+/**
+ * A command may draw several documents, and has a report about each. Those without pictures may count the pages of others. Where none
+ * names this document, any may be about it.
+ */
+function reportsOn(document: string, digests: readonly string[], output: string): readonly string[] {
+  const drawn = output.split(/^(?=\{)/m).filter((report) => collectImagePaths(report).length > 0);
+  const own = drawn.filter(
+    (report) => names(report, document) || collectImagePaths(report).some(isPageOf(digests)),
+  );
+  return [own, drawn].find(({ length }) => length > 0) ?? [output];
+}
+
 /** Whether a page of a document was looked at that held one of these. */
 export const wasSeen = (digests: readonly string[], calls: readonly QualityCall[]): boolean =>
   calls.some(({ openedImages }) => openedImages.some(isPageOf(digests)));
@@ -76,12 +90,13 @@ export function bestRendering(
   digests: readonly string[] = [],
 ): Rendering | undefined {
   const renderings = calls.flatMap((call, position) => {
-    const images = collectImagePaths(call.output);
+    const reports = reportsOn(document, digests, call.output);
+    const images = distinct(reports.flatMap(collectImagePaths));
     const isWhole = RENDER_COMMAND.test(call.command);
     // Whatever has made a copy may show those of its pages that need a look.
     const rendered = isWhole ? pagesIn(images) : images.filter(isPageOf(digests));
     if (!rendered.some(isPageOf(digests)) && !runsOn(call, RENDER_COMMAND, document)) return [];
-    const counted = isWhole && /\b(?:pages|pageCount)["']? *[:=] *(\d+)/i.exec(call.output)?.[1];
+    const counted = isWhole && /\b(?:pages|pageCount)["']? *[:=] *(\d+)/i.exec(reports.join(""))?.[1];
     const pageCount = Number(counted) || rendered.length;
     const opened = distinct(calls.slice(position).flatMap(({ openedImages }) => openedImages));
     return [{ pageCount, visual: visualCoverage(rendered, opened, pageCount) }];

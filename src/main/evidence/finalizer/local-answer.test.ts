@@ -73,7 +73,19 @@ describe("a document that was asked for", () => {
       .join("\n"),
   );
 
+  const drawnWithSlides = bash(
+    "for file in slides.pptx report.pdf; do node render_document.cjs $file; done",
+    [
+      { source: "/w/slides.pptx", pages: 3, images: upTo(3).map((page) => `/w/render/1/page-${page}.png`) },
+      { source: pdf.path, pages: 2, images: upTo(2).map(image) },
+    ]
+      .map((answer) => JSON.stringify(answer, null, 2))
+      .join("\n"),
+  );
+
   it.each<[string, ToolRecord[], string[]]>([
+    ["drawn together with the slides that it was made from", [drawnWithSlides, ...look(1, 2)], []],
+    ["drawn together with slides, one page unseen", [drawnWithSlides, ...look(1)], ["visual_inspection"]],
     ["every page seen", [render(2), ...look(1, 2)], []],
     [
       "seen through the vision script",
