@@ -233,7 +233,7 @@ test("a chart that the end of a page would cut is set on one page with a table o
     "wide.json": {
       sheets: [{ name: "S", heading: "New buses", orientation: "landscape", columns: costs, rows: years }],
     },
-    "c.json": { "S!E34": { chart: "line", of: "A1:B44" } },
+    "c.json": { "S!E40": { chart: "line", of: "A1:B44" } },
     "below.json": { "S!A14": { chart: "column", of: "A2:B12" } },
   });
   for (const [name, chart, pages] of [

@@ -1,9 +1,7 @@
 /* A wide sheet that says nothing of how it is to be printed would become pages with some of its columns each. */
-import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "./office-package.ts";
-import { linksOf, targetOf } from "./package-links.ts";
 import { SHEET_PAPERS, sidesOfSheet, usualPaper } from "./paper.ts";
-import { WITH_OTHER_DIGITS, widthBefore } from "./sheets/page-width.ts";
+import { reachOfDrawings, WITH_OTHER_DIGITS, widthBefore } from "./sheets/page-width.ts";
 import {
   attributeOf,
   columnNumber,
@@ -14,7 +12,6 @@ import {
 } from "./sheets/sheet-text.ts";
 
 const CM_PER_INCH = 2.54;
-const EMU_PER_CM = 360_000;
 const USUAL_MARGIN_INCHES = 0.7;
 /** Widths in characters say it only nearly. */
 const TOLERANCE = 1.05;
@@ -48,7 +45,7 @@ export async function keepRowsWhole(
     const [, from = "A", to] = /\$([A-Z]+)(?:\$\d+)?:\$([A-Z]+)(?:\$\d+)?$/.exec(area) ?? [];
     const width = to
       ? widthBefore(xml, columnNumber(to) + 1) - widthBefore(xml, columnNumber(from))
-      : Math.max(widthBefore(xml, sheet.lastColumn + 1), ...(await endsOfDrawings(workbook, part)));
+      : Math.max(widthBefore(xml, sheet.lastColumn + 1), (await reachOfDrawings(workbook, part)).across);
     // On one page's width nothing changes where it fits, but for a scale or page breaks of its own.
     const most = sheet.isSetUp ? TOLERANCE : TOLERANCE * WITH_OTHER_DIGITS;
     if (most * width * sheet.scale <= sheet.room) continue;
@@ -115,25 +112,4 @@ function readSheet(xml: string) {
       ]);
     },
   };
-}
-
-/** In cm from the left. A chart beside a table is printed too. */
-async function endsOfDrawings(workbook: OfficePackage, sheet: string): Promise<number[]> {
-  const xml = await workbook.text(sheet);
-  const links = elementsIn(await linksOf(workbook, sheet), "Relationship");
-  const drawings = links.filter((link) => link.getAttribute("Type")?.endsWith("/drawing"));
-  const parts = await Promise.all(drawings.map((link) => workbook.part(targetOf(sheet, link))));
-  const endOf = (place: Element | undefined) => {
-    const [column = 0, more = 0] = ["col", "colOff"].map((name) =>
-      Number(place && elementsIn(place, name)[0]?.textContent),
-    );
-    return widthBefore(xml, column + 1) + more / EMU_PER_CM;
-  };
-  return parts.flatMap((part) => [
-    ...elementsIn(part, "to").map(endOf),
-    ...elementsIn(part, "oneCellAnchor").map((anchor) => {
-      const [size] = elementsIn(anchor, "ext");
-      return endOf(elementsIn(anchor, "from")[0]) + Number(size?.getAttribute("cx")) / EMU_PER_CM;
-    }),
-  ]);
 }

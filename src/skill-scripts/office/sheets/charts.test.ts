@@ -164,8 +164,8 @@ test("no chart hides another one, and the answer names the cells under each", as
   // It is 15 cm high.
   expect(await set({ D1: bars, D23: lines })).toMatchObject({
     error: "CHARTS_OVERLAP",
-    message: expect.stringContaining("S!D23:M38 on S!D1:L29"),
-    chartsCover: ["S!D1:L29", "S!D23:M38"],
+    message: expect.stringContaining("S!D23:L38 on S!D1:L29"),
+    chartsCover: ["S!D1:L29", "S!D23:L38"],
   });
   const first = await set({ D1: bars });
   expect(first).toMatchObject({ chartsAdded: 1, chartsCover: ["S!D1:L29"] });
@@ -358,4 +358,73 @@ test("a chart with which a wide table would print too small to read is to stand 
   const chart = { chart: "column", of: "A1:N4" };
   expect(await set({ P2: chart })).toMatchObject({ chartsToMove: { "S!P2": "S!A6" } });
   expect(await set({ P2: { chart: null }, A6: chart })).not.toHaveProperty("chartsToMove");
+});
+
+const twelve = Array.from({ length: 12 }, (_, month) => [`Month ${month + 1}`, 4, 5]);
+const SOIL: Cells = [["Month", "Apelsvoll", "Kvithamar"], ...twelve];
+const LIST: Cells = [
+  ["Sample", "Site", "Block", "Rate", "Depth", "Day", "pH", "TOC", "PAH", "Remark"],
+  ["A1"],
+];
+
+/** What the sheet itself says of its paper. */
+async function pageOf(part: (name: string) => Promise<string>) {
+  const xml = await part("xl/worksheets/sheet1.xml");
+  const [setup = ""] = /<pageSetup [^>]*/.exec(xml) ?? [];
+  return {
+    isFitted: xml.includes('fitToPage="1"'),
+    isAcross: setup.includes('"landscape"'),
+    scale: Number(/ scale="(\d+)"/.exec(setup)?.[1] ?? 100),
+  };
+}
+
+test.each([
+  ["gets smaller by what a wider column needs", 10, { F3: "2026-11-11" }, [90, 99]],
+  ["stays as it is where a new column has room", 4, { E1: [["C/N"], [10]] }, [100, 100]],
+])("a list with a chart on the next page %s, not by the chart", async (_, count, changes, [least, most]) => {
+  const { set, part, change } = await book(LIST.map((row) => row.slice(0, count)));
+  await set({ M2: { chart: "column", of: "A1:B2" } });
+  await change("xl/worksheets/sheet1.xml", (xml) => xml.replace(/<pageSet\w+ [^>]*>/g, ""));
+  expect(await set(changes)).not.toHaveProperty("smallPrint");
+  const { isFitted, scale } = await pageOf(part);
+  expect(isFitted).toBe(false);
+  expect(scale).toBeGreaterThanOrEqual(least as number);
+  expect(scale).toBeLessThanOrEqual(most as number);
+});
+
+test("a new chart is no wider than its page, which is turned where it stands beside a list", async () => {
+  const below = await book(SOIL);
+  expect(await below.set({ A16: { chart: "line", of: "A1:C13" } })).not.toHaveProperty("pagesTurned");
+  expect(await below.part("xl/drawings/drawing1.xml")).toContain('<xdr:ext cx="5400000"');
+  expect(await pageOf(below.part)).toMatchObject({ isFitted: true, isAcross: false });
+  const beside = await book(SOIL);
+  expect(await beside.set({ E2: { chart: "line", of: "A1:C13" } })).toMatchObject({ pagesTurned: ["S"] });
+  expect(await pageOf(beside.part)).toMatchObject({ isFitted: true, isAcross: true });
+  // Both on one page would be too small, and its list fills the page that it has.
+  const full = await book(LIST);
+  expect(await full.set({ L1: { chart: "column", of: "A1:B2" } })).toMatchObject({
+    chartsToMove: { "S!L1": "S!A4" },
+  });
+  expect(await pageOf(full.part)).toMatchObject({ isFitted: false, isAcross: false });
+  // These columns stand on several pages, and about eight on each.
+  const heads = Array.from({ length: 18 }, (_, index) => `M${index}`);
+  const wide = await book([heads, heads.map((_, index) => index)]);
+  const { chartsCover } = await wide.set({ A5: { chart: "column", of: "A1:R2" } });
+  expect(chartsCover).toEqual(["S!A5:H20"]);
+  expect(await pageOf(wide.part)).toMatchObject({ isFitted: false });
+});
+
+test("a sheet that prints enlarged stays on its page when new rows move the chart below its list", async () => {
+  const columns = [{ header: "Item" }, { header: "Cost", format: "integer" }];
+  const rows = Array.from({ length: 12 }, (_, index) => [`Item ${index}`, 100 * index]);
+  const { cwd } = await madeWorkbook([{ name: "S", heading: "Costs", columns, rows }]);
+  const scaleWith = async (changes: object) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+    await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    const [sheet] = (await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "a.xlsx"))).worksheets;
+    return sheet?.pageSetup.scale ?? 0;
+  };
+  const before = await scaleWith({ A16: { chart: "column", of: "A2:B14" } });
+  const after = await scaleWith({ A8: { insert: Array.from({ length: 8 }, () => ["New", 5]) } });
+  expect(after).toBeLessThan(0.9 * before);
 });

@@ -23,8 +23,8 @@ import { endsAlong } from "./ends-of-lines.ts";
 import { beginningOfBars, FIGURES_TO_COME, formatOfSteps } from "./figures-in-charts.ts";
 import { readRange } from "./growing-ranges.ts";
 import { timesIn } from "./names-of-times.ts";
-import { widthBefore } from "./page-width.ts";
-import { fitChart, isEnlarged, withTableAsWide } from "./page-with-chart.ts";
+import { type Drawn, EMU_PER_CM, reachOfDrawings, widthBefore } from "./page-width.ts";
+import { fitChart, isEnlarged, roomForChart, withTableAsWide } from "./page-with-chart.ts";
 import { partOfSheet, pathFrom } from "./parts-of-sheets.ts";
 import { POINTS_PER_CM, usualHeight } from "./row-heights.ts";
 import { attributeOf, cellName, scanSheet, textOfCell, textsInCommon } from "./sheet-text.ts";
@@ -88,8 +88,7 @@ const CHARTS = `${FORMATS}/drawingml/2006/chart`;
 const DRAWINGS = `${FORMATS}/drawingml/2006/spreadsheetDrawing`;
 const TYPE = "application/vnd.openxmlformats-officedocument.drawing";
 const HEAD = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
-export const EMU_PER_CM = 360_000;
-const WIDEST_CM = 28;
+const [LEAST_CM, WIDEST_CM] = [15, 28];
 /** A table that is narrower than that part of its chart is not what the chart's width goes by. */
 const LEAST_OF_TABLE = 0.8;
 /** The same on a sheet that prints enlarged, where a wider chart would make all letters smaller. */
@@ -105,13 +104,13 @@ const STEPS = [
 ];
 type Step = (typeof STEPS)[number];
 
-/** `parts` names each sheet's part. Answers the cell where it had better stand, if the page prints too small with it. */
+/** `parts` names each sheet's part. */
 export async function addChart(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   { place, chart }: { place: Place; chart: Chart },
   styles: CellStyles,
-): Promise<string | null> {
+): ReturnType<typeof fitChart> {
   const figures = await figuresOf(chart, place.sheet, { workbook, parts, styles });
   const number = freeNumber(workbook, "xl/charts/chart");
   const name = `xl/charts/chart${number}.xml`;
@@ -142,16 +141,17 @@ export async function addChart(
   const id = await addLink(workbook, drawing, { type: `${LINKS}/chart`, target: pathFrom(drawing, name) });
   const page = await workbook.part(drawing);
   const sheet = parts.get(place.sheet) ?? "";
-  const behind = columnBehindTable(cells, place, figures);
-  const size = belowTable(await workbook.text(sheet), [place.column, behind], chart, figures);
+  const behindTable = columnBehindTable(cells, place, figures);
+  const others = await reachOfDrawings(workbook, sheet);
+  const size = belowTable(await workbook.text(sheet), [place.column, behindTable], chart, figures, others);
   workbook.write(sheet, size.xml);
-  const better = await fitChart(workbook, sheet, { ...place, ...size }, styles);
+  const onPaper = await fitChart(workbook, sheet, { ...place, ...size, others }, styles);
   const rows = Math.round((size.height * POINTS_PER_CM) / usualHeight(size.xml));
-  const end = size.isAsWide ? { ...place, column: behind, row: place.row + rows } : null;
+  const end = size.isAsWide ? { ...place, column: size.behind, row: place.row + rows } : null;
   const text = anchorText({ ...size, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
-  return better;
+  return onPaper;
 }
 
 interface Book {
@@ -534,12 +534,15 @@ function axesText(
   );
 }
 
-/** In cm. */
-function sizeOf({ chart }: Chart, { marks }: Figures): [width: number, height: number] {
+/** In cm. `room` is what the page has for its width. Beside a table, that may be too little. */
+function sizeOf({ chart }: Chart, { marks, series }: Figures, room: number): [width: number, height: number] {
   const between = (least: number, wanted: number, most: number) => Math.min(most, Math.max(least, wanted));
   // Its points stand where their numbers say, however many they are.
-  if (chart === "scatter") return [15, 10];
-  return chart === "bar" ? [15, between(8, 3 + marks * 0.6, 24)] : [between(15, marks * 0.8, WIDEST_CM), 8.5];
+  if (chart === "scatter") return [LEAST_CM, 10];
+  if (chart === "bar") return [LEAST_CM, between(8, 3 + marks * 0.6, 24)];
+  // Bars stand side by side, and lines above each other.
+  const across = chart === "line" ? marks / series.length : marks;
+  return [between(LEAST_CM, across * 0.8, between(LEAST_CM, room, WIDEST_CM)), 8.5];
 }
 
 /** The column behind the table that a chart stands below. Its own one for a chart elsewhere. */
@@ -559,12 +562,15 @@ function columnBehindTable(xml: string, place: Place, { sheet, rows: [head, last
  */
 function belowTable(
   xml: string,
-  [first, behind]: readonly [first: number, behind: number],
+  columns: readonly [first: number, behind: number],
   asked: Chart,
   figures: Figures,
+  others: Drawn,
 ) {
-  const isLarge = isEnlarged(xml);
-  const [width, height] = sizeOf(asked, figures);
+  const isLarge = isEnlarged(xml, others);
+  const [first] = columns;
+  const { room, behind } = roomForChart(xml, columns, others);
+  const [width, height] = sizeOf(asked, figures, room);
   const labels = ["column", "line"].includes(asked.chart) ? figures.marks / figures.series.length : 0;
   const ofLabels = Math.min(LEAST_OF_TABLE * width, CM_PER_LABEL * labels);
   const least = isLarge ? Math.max(LEAST_ON_ENLARGED * width, ofLabels) : LEAST_OF_TABLE * width;
@@ -574,7 +580,8 @@ function belowTable(
   const most = !["pie", "scatter"].includes(asked.chart) ? WIDEST_CM : isLarge ? width : 0;
   const isAsWide = ofTable >= least && ofTable <= most;
   // A wider table takes its room on the page by itself, and may still get narrower.
-  return { xml: widened, width: isAsWide ? Math.min(width, ofTable) : width, height, isAsWide, isLarge };
+  const own = isAsWide ? Math.min(width, ofTable) : width;
+  return { xml: widened, width: own, height, isAsWide, behind, isLarge };
 }
 
 function anchorText(

@@ -91,9 +91,17 @@ function cutOff(xml: string, changes: readonly Change[], styles: CellStyles): Ch
   return [...[...tooWide].filter(isCut).map(([, change]) => change), ...cutBelow.values()];
 }
 
-/** Nobody has chosen the width of a column that has none of its own, as in a template for a list. So it follows the new texts. */
-export function withRoomInUsualColumns(xml: string, changes: readonly Change[], styles: CellStyles): string {
-  const widthOf = columnWidths(xml);
+/**
+ * Nobody has chosen the width of a column that had none of its own in the `former` sheet, as in a template for a list. So it follows
+ * the new texts.
+ */
+export function withRoomInUsualColumns(
+  xml: string,
+  former: string,
+  changes: readonly Change[],
+  styles: CellStyles,
+): string {
+  const widthOf = columnWidths(former);
   const cut = cutOff(xml, changes, styles).filter(({ column }) => !Number.isFinite(widthOf(column)));
   return withRoomFor(xml, cut, styles);
 }

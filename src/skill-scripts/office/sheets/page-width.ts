@@ -1,6 +1,8 @@
 /* Columns that are added to a table would print on pages of their own, without the names of its rows. */
 
+import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
+import { linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import { inPoints, PAPERS, SHEET_PAPERS, sidesOfSheet, usualPaper } from "../paper.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { RANGES, readRange } from "./growing-ranges.ts";
@@ -26,6 +28,7 @@ export const WITH_OTHER_DIGITS = 1.3;
 /** The same for the typeface of our tables, which workbooks with a heading have as their own. */
 export const WITH_OTHER_LETTERS = 1.15;
 const CM_PER_INCH = 2.54;
+export const EMU_PER_CM = 360_000;
 const USUAL_MARGIN_INCHES = 0.7;
 /** Widths in characters say it only nearly. */
 export const TOLERANCE = 1.05;
@@ -112,6 +115,47 @@ export function widthBefore(xml: string, column: number): number {
   return CM_PER_CHARACTER * widths.reduce((sum, one) => sum + one, 0);
 }
 
+/** How far they reach from the sheet's corner, in cm. */
+export interface Drawn {
+  readonly across: number;
+  readonly down: number;
+}
+
+const NOTHING: Drawn = { across: 0, down: 0 };
+
+/** Charts and pictures are printed too, also those beside a table or below it. */
+export async function reachOfDrawings(workbook: OfficePackage, sheet: string): Promise<Drawn> {
+  if (!workbook.has(linksPartOf(sheet))) return NOTHING;
+  const links = elementsIn(await linksOf(workbook, sheet), "Relationship");
+  const drawings = links.filter((link) => link.getAttribute("Type")?.endsWith("/drawing"));
+  if (!drawings.length) return NOTHING;
+  const parts = await Promise.all(drawings.map((link) => workbook.part(targetOf(sheet, link))));
+  const xml = await workbook.text(sheet);
+  const above = heightsAbove(xml);
+  const lengthIn = (element: Element | undefined, name: string) =>
+    Number(element && elementsIn(element, name)[0]?.textContent);
+  const endOf = (place: Element | undefined, size?: Element): Drawn => {
+    const [right, lower] = ["cx", "cy"].map((side) => Number(size?.getAttribute(side) ?? 0)) as [
+      number,
+      number,
+    ];
+    return {
+      across: widthBefore(xml, lengthIn(place, "col") + 1) + (lengthIn(place, "colOff") + right) / EMU_PER_CM,
+      down: above(lengthIn(place, "row") + 1) + (lengthIn(place, "rowOff") + lower) / EMU_PER_CM,
+    };
+  };
+  const ends = parts.flatMap((part) => [
+    ...elementsIn(part, "to").map((end) => endOf(end)),
+    ...elementsIn(part, "oneCellAnchor").map((anchor) =>
+      endOf(elementsIn(anchor, "from")[0], elementsIn(anchor, "ext")[0]),
+    ),
+  ]);
+  return {
+    across: Math.max(0, ...ends.map(({ across }) => across)),
+    down: Math.max(0, ...ends.map(({ down }) => down)),
+  };
+}
+
 /** The cells that are printed, of each sheet where not all are. */
 export const printedAreas = async (workbook: OfficePackage) =>
   elementsIn(await workbook.part("xl/workbook.xml"), "definedName")
@@ -130,7 +174,8 @@ export async function printsOf(
   const prints = new Map<string, Print>();
   for (const [sheet, part] of parts) {
     const areas = printed.filter(({ name }) => name === sheet);
-    prints.set(sheet, printOf(await workbook.text(part), areas));
+    const drawn = areas.length ? NOTHING : await reachOfDrawings(workbook, part);
+    prints.set(sheet, printOf(await workbook.text(part), areas, drawn));
   }
   return prints;
 }
@@ -150,8 +195,13 @@ export async function keepOnePageWide(
     const [part, former] = [parts.get(sheet) ?? "", before.get(sheet)];
     if (!former) continue;
     if (print.width > former.width) wider.set(sheet, part);
-    if (former.isFixed || former.width > TOLERANCE * former.page) continue;
+    if (former.isFixed || former.ofCells > TOLERANCE * former.page) continue;
     const xml = await workbook.text(part);
+    if (former.width > TOLERANCE * former.page) {
+      const scale = scaleForCells(print);
+      if (scale) workbook.write(part, edited(xml, [scaledEdit(print, scale)]));
+      continue;
+    }
     const isEnlarged = print.scale > 100;
     // As it is, it has room for other typefaces too.
     const kept = isEnlarged ? Math.floor((print.scale * former.width) / print.width) : 0;
@@ -162,16 +212,27 @@ export async function keepOnePageWide(
       Math.max(kept, surelyWithin(print.room, print.width)),
       surelyWithin(print.room, reach, WITH_OTHER_LETTERS),
     );
+    const isWider =
+      print.isSetUp && !isEnlarged
+        ? Math.max(print.width, reach) > print.page
+        : print.ofCells > former.ofCells || Math.max(print.width, reach) > former.width;
     const isHeld = scale > 100 || (scale === down && scale >= LEGIBLE_SCALE);
-    if (isEnlarged && isHeld && print.setup) {
-      if (scale < print.scale) workbook.write(part, edited(xml, [scaledEdit(print.setup, scale)]));
-    } else if (
-      down < LEGIBLE_SCALE ||
-      Math.max(print.width, reach) > (print.isSetUp && !isEnlarged ? print.page : former.width)
-    )
-      workbook.write(part, edited(xml, fittingEdits(print)));
+    if (isEnlarged && isHeld) {
+      if (scale < print.scale) workbook.write(part, edited(xml, [scaledEdit(print, scale)]));
+    } else if (isWider || down < LEGIBLE_SCALE) workbook.write(part, edited(xml, fittingEdits(print)));
   }
   return keepLegible(workbook, wider, before);
+}
+
+/**
+ * For a sheet whose charts had pages of their own beside its cells, and would make all letters too small on one with them. Its
+ * cells stay on one page's width as long as they can be read so. Undefined where nothing is to change.
+ */
+function scaleForCells({ room, page, width, ofCells }: Print): number | undefined {
+  if (ofCells <= page) return undefined;
+  return [width, ofCells]
+    .map((one) => Math.floor((100 * room) / (TOLERANCE * one)))
+    .find((scale) => scale >= LEGIBLE_SCALE);
 }
 
 /** In cm, since a remark that somebody writes beside a table runs on over the empty cells behind it. */
@@ -224,7 +285,11 @@ export const lying = (setup: SheetElement, isAcross: boolean) =>
   );
 
 /** `areas` are the cells that are printed, where not all are. */
-export function printOf(xml: string, areas: readonly { fromColumn: number; toColumn: number }[] = []) {
+export function printOf(
+  xml: string,
+  areas: readonly { fromColumn: number; toColumn: number }[] = [],
+  drawn = NOTHING,
+) {
   const found = new Map<string, SheetElement>();
   let [last, lastRow, prefix, end] = [0, 0, "", 0];
   scanSheet(xml, {
@@ -261,19 +326,24 @@ export function printOf(xml: string, areas: readonly { fromColumn: number; toCol
   const pageProperties = found.get("pageSetUpPr");
   const scale = Number(ofSetup("scale") ?? 100);
   const isFitted = isOn(pageProperties && attributeOf(pageProperties, "fitToPage"));
-  const width = areas.length
+  const ofCells = areas.length
     ? Math.max(
         ...areas.map((area) => widthBefore(xml, area.toColumn + 1) - widthBefore(xml, area.fromColumn)),
       )
     : widthBefore(xml, last + 1);
+  const width = Math.max(ofCells, drawn.across);
   return {
     ...{ room, roomOn, isAcross, isFitted, scale, lastRow },
     /** Somebody has said how it is to be parted. */
     isFixed: found.has("colBreaks") || isFitted,
     /** It has what a fitted page would lose. */
     isSetUp: found.has("rowBreaks") || scale !== 100,
-    width,
-    scaleDown: () => scaleDownPage(POINTS_PER_CM * roomDown, POINTS_PER_CM * heightsAbove(xml)(lastRow + 1)),
+    ...{ width, ofCells },
+    scaleDown: () =>
+      scaleDownPage(
+        POINTS_PER_CM * roomDown,
+        POINTS_PER_CM * Math.max(drawn.down, heightsAbove(xml)(lastRow + 1)),
+      ),
     hasDrawing: found.has("drawing"),
     /** In per cent, how large its letters are on paper. */
     printed: isFitted && ofSetup("fitToWidth") !== "0" ? Math.min(100, (100 * room) / width) : scale,
@@ -294,10 +364,8 @@ export const withScale = (setup: SheetElement, scale: number): SheetElement => (
   head: setup.head.replace(/(?<=\sscale\s*=\s*["'])\d+/, `${scale}`),
 });
 
-function scaledEdit(setup: SheetElement, scale: number): Edit {
-  const { start, end, tag, head } = withScale(setup, scale);
-  return { start, end, text: `<${tag}${head}>` };
-}
+const scaledEdit = (print: Print, scale: number) =>
+  setupEdit(print, /\sscale\s*=\s*(?:"[^"]*"|'[^']*')/, `scale="${scale}"`);
 
 const withAttributes = (
   { tag, head }: Pick<SheetElement, "tag" | "head">,
@@ -305,17 +373,19 @@ const withAttributes = (
   attributes: string,
 ) => `<${tag}${head.replace(former, "").replace(/\s*\/$/, "")} ${attributes}/>`;
 
-export function fittingEdits(print: Print): Edit[] {
-  const { setup, pageProperties, sheetProperties, worksheet, prefix, end } = print;
-  const fitted = (element: Pick<SheetElement, "tag" | "head">, attributes: string) =>
-    withAttributes(element, FITTING, attributes);
-  const height = 'fitToWidth="1" fitToHeight="0"';
-  const page = fitted(pageProperties ?? { tag: `${prefix}pageSetUpPr`, head: "" }, 'fitToPage="1"');
-  const insertion = (at: number, text: string) => ({ start: at, end: at, text });
+function setupEdit({ setup, prefix, end }: Print, former: RegExp, attributes: string): Edit {
+  if (setup) return { start: setup.start, end: setup.end, text: withAttributes(setup, former, attributes) };
   // A page setup that names no paper means Letter. Without any, the sheet has printed on the paper of the place.
-  const setUp = setup
-    ? { start: setup.start, end: setup.end, text: fitted(setup, height) }
-    : insertion(end, `<${prefix}pageSetup paperSize="${SHEET_PAPERS[usualPaper()]}" ${height}/>`);
+  const paper = `paperSize="${SHEET_PAPERS[usualPaper()]}"`;
+  return { start: end, end, text: `<${prefix}pageSetup ${paper} ${attributes}/>` };
+}
+
+export function fittingEdits(print: Print): Edit[] {
+  const { pageProperties, sheetProperties, worksheet, prefix } = print;
+  const setUp = setupEdit(print, FITTING, 'fitToWidth="1" fitToHeight="0"');
+  const ofPage = pageProperties ?? { tag: `${prefix}pageSetUpPr`, head: "" };
+  const page = withAttributes(ofPage, FITTING, 'fitToPage="1"');
+  const insertion = (at: number, text: string) => ({ start: at, end: at, text });
   if (pageProperties) return [setUp, { start: pageProperties.start, end: pageProperties.end, text: page }];
   if (!sheetProperties)
     return [setUp, insertion(worksheet?.contentStart ?? 0, `<${prefix}sheetPr>${page}</${prefix}sheetPr>`)];

@@ -3,9 +3,11 @@ import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { SMALL_LETTERS } from "./legible-widths.ts";
 import {
+  type Drawn,
   fittingEdits,
   LEGIBLE_SCALE,
   lying,
+  printedAreas,
   printOf,
   scaleDownPage,
   surelyWithin,
@@ -49,48 +51,88 @@ const [BESIDE_FIGURE, BESIDE_LINES] = [3, 4];
 
 /** Its corner is a cell, and its lengths are in cm. */
 interface ChartSize {
+  readonly sheet: string;
   readonly column: number;
   readonly row: number;
   readonly width: number;
   readonly height: number;
   /** Its sheet printed enlarged until now. */
   readonly isLarge: boolean;
+  /** The charts and pictures that were there before. */
+  readonly others: Drawn;
 }
 
 /** As a list with a heading does, on a page of its own. */
-export function isEnlarged(xml: string): boolean {
-  const { isFixed, scale, width, page } = printOf(xml);
-  return !isFixed && scale > 100 && width <= TOLERANCE * page;
+export function isEnlarged(xml: string, others: Drawn): boolean {
+  const print = printOf(xml, [], others);
+  return !print.isFixed && print.scale > 100 && isOnePageWide(print);
+}
+
+const isOnePageWide = ({ width, page }: Pick<ReturnType<typeof printOf>, "width" | "page">) =>
+  width <= TOLERANCE * page;
+
+/**
+ * For a chart below the table between these columns: its room across the page, in cm, and the column that it ends before. A sheet that
+ * is wider than its page is parted between two columns.
+ */
+export function roomForChart(
+  xml: string,
+  [first, behindTable]: readonly [first: number, behind: number],
+  others: Drawn,
+): { readonly room: number; readonly behind: number } {
+  const print = printOf(xml, [], others);
+  const before = widthBefore(xml, first);
+  if (print.isFixed || isOnePageWide(print))
+    return { room: Math.max(print.room, print.width) - before, behind: behindTable };
+  const page = print.page / (TOLERANCE * WITH_OTHER_LETTERS);
+  let behind = first;
+  while (behind < behindTable && widthBefore(xml, behind + 1) <= page) behind += 1;
+  return { room: widthBefore(xml, behind) - before, behind };
+}
+
+interface FittedPage {
+  /** The cell below the table for a chart beside it with which nobody could read the letters. */
+  readonly better: string | null;
+  /** How it lies now. */
+  readonly isAcross: boolean;
 }
 
 /**
  * Sets up the page of a sheet for a new chart. One that prints enlarged stays so as far as the chart fits its single page, and is
- * fitted to it else. Where that makes its letters much smaller, headings over narrow columns get more lines. Answers the cell
- * below the table for a chart beside it with which nobody could read the letters.
+ * fitted to it else, as one of which nobody has said how it is to print. Where that makes its letters much smaller, headings over
+ * narrow columns get more lines.
  */
 export async function fitChart(
   workbook: OfficePackage,
   part: string,
   chart: ChartSize,
   styles: CellStyles,
-): Promise<string | null> {
+): Promise<FittedPage> {
   const xml = await workbook.text(part);
-  const print = printOf(xml);
+  const print = printOf(xml, [], chart.others);
   const largest = chart.isLarge && largestWith(chart, xml);
   if (largest && print.setup && largest.scale > 100) {
     const text = lying(withScale(print.setup, largest.scale), largest.isOnSide);
     workbook.write(part, edited(xml, [{ ...print.setup, text }]));
-    return null;
+    return { better: null, isAcross: largest.isOnSide };
   }
-  const fitted = chart.isLarge ? edited(xml, fittingEdits(print)) : xml;
-  const plain = withPageFor(chart, fitted);
-  if (!plain) return null;
+  const hasArea = (await printedAreas(workbook)).some(({ name }) => name === chart.sheet);
+  const isOpen = !print.isFixed && !print.isSetUp && !hasArea && isOnePageWide(print);
+  const fitted = chart.isLarge || isOpen ? edited(xml, fittingEdits(print)) : xml;
+  // A list that we have not laid out stays as it is as long as it can be read so.
+  const plain = withPageFor(chart, fitted, isOpen ? LEGIBLE_SCALE / 100 : MUCH_SMALLER);
+  if (!plain) return { better: null, isAcross: print.isAcross };
   const closer =
-    plain.worth < 1 && withPageFor(chart, withHeadingsInLines(fitted, await textsInCommon(workbook), styles));
+    plain.worth < 1 &&
+    !isOpen &&
+    withPageFor(chart, withHeadingsInLines(fitted, await textsInCommon(workbook), styles));
   const isWorthIt = closer && plain.worth < MUCH_SMALLER * closer.worth;
   const own = isWorthIt ? closer.xml : plain.xml;
+  const better = placeBelow(chart, own, isOpen ? LEGIBLE_SCALE / 100 : SMALL_LETTERS / LETTERS);
+  // It is to stand elsewhere, and may need no other page there.
+  if (isOpen && better) return { better, isAcross: print.isAcross };
   workbook.write(part, own);
-  return placeBelow(chart, own);
+  return { better, isAcross: printOf(own).isAcross };
 }
 
 /** With wider columns in a table that we have made, so that its chart has room for its labels without reaching beyond it. */
@@ -112,9 +154,9 @@ export function withTableAsWide(
 
 /** In per cent, in which a sheet and its chart stand on one page, and how that page lies. */
 function largestWith(chart: ChartSize, xml: string): { scale: number; isOnSide: boolean } {
-  const { isAcross, roomOn, width, lastRow, scale } = printOf(xml);
+  const { isAcross, roomOn, width, lastRow, scale } = printOf(xml, [], chart.others);
   const { reach, bottom, above } = placeOf(chart, xml);
-  const height = POINTS_PER_CM * Math.max(bottom, above(lastRow + 1));
+  const height = POINTS_PER_CM * Math.max(bottom, above(lastRow + 1), chart.others.down);
   const scaleOn = (isOnSide: boolean) => {
     const [across, down] = roomOn(isOnSide);
     const byWidth = surelyWithin(across, Math.max(reach, width), WITH_OTHER_LETTERS);
@@ -126,11 +168,12 @@ function largestWith(chart: ChartSize, xml: string): { scale: number; isOnSide: 
     : { scale: present, isOnSide: isAcross };
 }
 
-function placeBelow(chart: ChartSize, xml: string): string | null {
+/** `least` is how small its letters may get, of their usual size. */
+function placeBelow(chart: ChartSize, xml: string, least: number): string | null {
   const { room, roomOn, width, lastRow } = printOf(xml);
   const [across] = roomOn(true);
   const letters = room / placeOf(chart, xml).reach;
-  const isSmall = LETTERS * letters < SMALL_LETTERS && letters < MUCH_SMALLER * Math.min(1, across / width);
+  const isSmall = letters < least && letters < MUCH_SMALLER * Math.min(1, across / width);
   return isSmall && chart.row <= lastRow ? cellName(1, lastRow + 2) : null;
 }
 
@@ -143,11 +186,15 @@ function placeOf({ column, row, width, height }: ChartSize, xml: string) {
  * Turned so that its letters get as large as they can, and set on a single page where the end of one would cut the chart and the
  * sheet is little longer. Null for a sheet that is not fitted to its page.
  */
-function withPageFor(chart: ChartSize, xml: string): { xml: string; worth: number } | null {
-  const { setup, isFitted, isAcross, roomOn, width, lastRow } = printOf(xml);
+function withPageFor(
+  chart: ChartSize,
+  xml: string,
+  turnedBelow = MUCH_SMALLER,
+): { xml: string; worth: number } | null {
+  const { setup, isFitted, isAcross, roomOn, width, lastRow } = printOf(xml, [], chart.others);
   if (!setup || !isFitted) return null;
   const { reach, top, bottom, above } = placeOf(chart, xml);
-  const [widest, longest] = [Math.max(reach, width), Math.max(bottom, above(lastRow + 1))];
+  const [widest, longest] = [Math.max(reach, width), Math.max(bottom, above(lastRow + 1), chart.others.down)];
   const hasOnePage = (attributeOf(setup, "fitToHeight") ?? "1") === "1";
   const [present, turned] = [isAcross, !isAcross].map((isOnSide) => {
     const [across, down] = roomOn(isOnSide);
@@ -162,7 +209,7 @@ function withPageFor(chart: ChartSize, xml: string): { xml: string; worth: numbe
       worth: isSingle ? Math.min(byWidth, down / longest) : (LEGIBLE_SCALE / 100) * byWidth,
     };
   }) as [Page, Page];
-  const { isOnSide, isCut, worth } = present.worth < MUCH_SMALLER * turned.worth ? turned : present;
+  const { isOnSide, isCut, worth } = present.worth < turnedBelow * turned.worth ? turned : present;
   const text = lying(setup, isOnSide);
   const own = isCut ? text.replace(/(\sfitToHeight=.)0/, "$11") : text;
   return { xml: edited(xml, [{ start: setup.start, end: setup.end, text: own }]), worth };

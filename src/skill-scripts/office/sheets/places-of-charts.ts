@@ -4,9 +4,9 @@ import { haveCellInCommon, type SheetArea } from "../../../shared/engine-plugins
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { dropLeftovers, linksOf } from "../package-links.ts";
-import { drawingOf, EMU_PER_CM, type Place } from "./charts.ts";
+import { drawingOf, type Place } from "./charts.ts";
 import { listedCells } from "./listed-cells.ts";
-import { widthBefore } from "./page-width.ts";
+import { EMU_PER_CM, widthBefore } from "./page-width.ts";
 import { heightsAbove } from "./row-heights.ts";
 import { rangesOf } from "./sheet-changes.ts";
 import { cellName, type SheetCell, scanSheet } from "./sheet-text.ts";

@@ -396,9 +396,12 @@ async function changeAll(
     for (const found of await formulasBetween(workbook, parts, copy)) between.push(found);
   const charts = [...requests.values()].flatMap((request) => request.charts);
   const chartsToMove: [string, string][] = [];
+  const pagesTurned = new Set(onPaper.pagesTurned);
   for (const chart of charts) {
-    const better = await addChart(workbook, parts, chart, styles);
+    const { better, isAcross } = await addChart(workbook, parts, chart, styles);
     const { sheet, column, row } = chart.place;
+    if (isAcross && !prints.get(sheet)?.isAcross) pagesTurned.add(sheet);
+    else pagesTurned.delete(sheet);
     if (better) chartsToMove.push([`${sheet}!${cellName(column, row)}`, `${sheet}!${better}`]);
   }
   const underCharts = await placesOfCharts(
@@ -449,7 +452,8 @@ async function changeAll(
     ...(charts.length && { chartsAdded: charts.length, ...underCharts }),
     ...listed("chartsToMove", chartsToMove),
     ...(looksChanged && { looksChanged }),
-    ...onPaper,
+    ...(pagesTurned.size && { pagesTurned: [...pagesTurned] }),
+    ...(onPaper.smallPrint && { smallPrint: onPaper.smallPrint }),
     ...listed("coloursCovered", coloursCovered),
     ...listed("commentsReplaced", commentsReplaced),
     ...listed("coloursToCheck", coloursToCheck),
@@ -640,7 +644,7 @@ async function writeValues(
     const roomy = withRoomForTexts(wide, done.texts, styles, (column) => wanted.looks.has(column));
     const free = added.has(sheet) ? [] : done.newValues;
     const even = withRowsLikeOthers(roomy, xml, wanted.changes, styles, shared);
-    const fitted = withRoomInUsualColumns(even, done.texts, styles);
+    const fitted = withRoomInUsualColumns(even, xml, done.texts, styles);
     const besideNew = await withRoomBesideNew(workbook, fitted, free, wanted.changes, styles);
     const whole = readRemarksInOrder(besideNew, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));

@@ -955,8 +955,12 @@ export class Sheet {
       const { column, row, value } = change;
       // A title above a table runs on over the cells beside it.
       if (row < table && !this.#cells.has(row)) continue;
-      if (typeof value === "string" && this.#styles.styleFor(value, undefined)) forFigures.add(column);
-      const width = this.#goesOnBeside(change) ? 0 : widthNeeded(value);
+      const isDay = typeof value === "string" && this.#styles.styleFor(value, undefined) !== undefined;
+      if (isDay) forFigures.add(column);
+      // Above the dates of a form, words run on over the cells beside them.
+      const isInUse = this.#filledColumns.has(column) && !this.#looks.has(column);
+      const isRunningOn = isInUse && isWordsOnly(value) && !isDay;
+      const width = isRunningOn || this.#goesOnBeside(change) ? 0 : widthNeeded(value);
       needed.set(column, Math.max(needed.get(column) ?? 0, width, this.#widthsOfFigures.get(column) ?? 0));
     }
     const edits = [...needed]
