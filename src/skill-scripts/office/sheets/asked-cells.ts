@@ -397,10 +397,17 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
     // `push` takes no list as long as a year of orders at once.
     for (const change of changesOf(values, column, Number(digits))) changes.push(change);
   }
+  for (const request of requests.values())
+    if (request.lists.length > 1) request.changes = oneForEachCell(request.changes);
   refuseUnclearFormulas(requests);
   for (const request of requests.values()) makeRoom(request);
   return requests;
 }
+
+/** The last one, where a list and a place of its own name the same cell. Excel refuses a workbook that has a cell twice. */
+const oneForEachCell = (changes: readonly Change[]): Change[] => [
+  ...new Map(changes.map((change) => [cellName(change.column, change.row), change])).values(),
+];
 
 export const changesOf = (rows: Rows, column: number, row: number): Change[] =>
   rows.flatMap((values, down) =>

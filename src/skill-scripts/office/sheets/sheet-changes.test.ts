@@ -1314,3 +1314,30 @@ test.each<[string, number, (string | number)[], least: number, most: number]>([
   expect(widths[1]).toBeLessThanOrEqual(most);
   expect([answer.figuresTooWide, answer.datesAsText]).toEqual([undefined, undefined]);
 });
+
+test("the dates of a form make their column as wide as they are, whatever stands above them, and its page stays upright", async () => {
+  const form = (sheet: ExcelJS.Worksheet) => {
+    sheet.addRows([["Purpose:"], [], ["No.", "Date", "What", "Currency", "Amount", "Rate", "NOK"], [1], [2]]);
+    sheet.getColumn(3).width = 34;
+    for (const row of [4, 5]) sheet.getCell(row, 2).numFmt = "dd.mm.yyyy";
+  };
+  const { answer, cell } = await changedBook(
+    { S: form },
+    { B1: "Meeting with the partners in Brussels", B4: [["2026-12-07", "Train", "NOK", 849]] },
+  );
+  expect(answer).not.toHaveProperty("pagesTurned");
+  expect(answer).not.toHaveProperty("textsCutOff");
+  const { width } = cell("B1").worksheet.getColumn(2);
+  expect(width).toBeGreaterThan(10);
+  expect(width).toBeLessThan(14);
+});
+
+test("a cell that a list and a place of its own name is written once", async () => {
+  const { parts } = await changedBook(
+    { S: (sheet) => void sheet.addRows([["C"], [4], [6]]) },
+    { B1: [["Half"], [null], [null]], B2: "=A2/2", B3: "=A3/2" },
+  );
+  const xml = (await parts.file("xl/worksheets/sheet1.xml")?.async("string")) ?? "";
+  expect(xml.match(/r="B\d"/g)).toEqual(['r="B1"', 'r="B2"', 'r="B3"']);
+  expect(xml).toContain("<f>A3/2</f>");
+});
