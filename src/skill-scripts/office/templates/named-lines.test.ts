@@ -69,3 +69,29 @@ test.each<[how: string, changes: Record<string, string>, after: string[] | null]
     expect(lines.filter(Boolean)).toEqual(after);
   }
 });
+
+const PAGE = "<!-- pagebreak -->";
+
+test.each<[how: string, changes: Record<string, string>, begun: number]>([
+  ["the line below it", { "Bring a pen.\nShe leaves.": `${PAGE}\nBring a pen.\nShe leaves.` }, 9],
+  ["the heading further up", { "# Frey\nBring a pen.": `# Frey\n${PAGE}\nBring a pen.` }, 2],
+  [
+    "the lines above it, which is new",
+    {
+      "He comes.\nBring a pen.": `He comes.\nBring a pen.\n${PAGE}\nRest.`,
+      "She comes.\nBring a pen.": "She comes.\nBring a pen.\nRest.",
+    },
+    3,
+  ],
+])("a page begins with one of several equal lines, meant by %s", async (_, changes, begun) => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.md"), TEXT);
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+  await runCommand(replaceText, { cwd, args: ["a.docx", "c.json", "b.docx"] });
+  const file = path.join(cwd, "b.docx");
+  const text = await (await OfficePackage.open(readFileSync(file), file)).part("word/document.xml");
+  const lines = elementsIn(text, "p").filter((one) => one.textContent);
+  const pages = lines.flatMap((one, index) => (elementsIn(one, "pageBreakBefore").length ? [index] : []));
+  expect(pages).toEqual([begun]);
+});

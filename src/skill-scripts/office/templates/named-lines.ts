@@ -6,6 +6,7 @@ import type { Element } from "@xmldom/xmldom";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { withoutLabelLike } from "./counted-lines.ts";
+import { besideIt } from "./final-text.ts";
 import { type Heading, headingsIn } from "./named-parts.ts";
 import { type NamedRows, ROW } from "./named-rows.ts";
 import { linesOfParagraph } from "./paragraphs.ts";
@@ -22,7 +23,10 @@ const linesIn = (text: string): string[] =>
  * What becomes of each old line. Where there are fewer or more new ones, those of the shorter text stand in the other as they are.
  * Null where they don't, or where nothing says which of several lines is meant.
  */
-function wordingsOf(old: readonly string[], fresh: readonly string[]): string[] | null {
+function wordingsOf(old: readonly string[], wording: string): string[] | null {
+  // Each new line keeps the empty ones below it.
+  const spaced = wording.trim().split(/\n(?=.*\S)/);
+  const fresh = linesIn(wording);
   if (old.length === fresh.length) return [...fresh];
   if (!fresh.length && old.length > 1) return null;
   const [shorter, longer] = old.length < fresh.length ? [old, fresh] : [fresh, old];
@@ -35,7 +39,12 @@ function wordingsOf(old: readonly string[], fresh: readonly string[]): string[] 
   if (places.includes(-1)) return null;
   if (shorter === fresh) return old.map((line, index) => (places.includes(index) ? line : ""));
   // New ones stand below the line above them.
-  return old.map((_, index) => fresh.slice(index ? places[index] : 0, places[index + 1]).join("\n"));
+  return old.map((_, index) =>
+    spaced
+      .slice(index ? places[index] : 0, places[index + 1])
+      .join("\n")
+      .trim(),
+  );
 }
 
 interface Line {
@@ -87,22 +96,35 @@ function linesNamed(old: readonly string[], lines: readonly Line[]): (Line | nul
   return found.length === 1 ? found : [];
 }
 
+export interface NamedLines extends NamedRows {
+  /** All that each phrase names, with the headings above them, whether their words change or not. */
+  readonly named: ReadonlyMap<string, ReadonlySet<Element>>;
+}
+
+/** Headings further up have no line of their own in a place. */
+const paragraphsOf = (place: readonly (Line | null)[], old: readonly string[]): Element[] => {
+  const lines = place.flatMap((line) => line ?? []);
+  const above = old.filter((_, index) => !place[index]).map(nameOfLine);
+  const headings = lines[0]?.headings.filter(({ names }) => above.some((name) => names.includes(name)));
+  return [...(headings ?? []), ...lines].map(({ paragraph }) => paragraph);
+};
+
 /** The rows, and with them the paragraphs that a phrase names by what stands beside them. */
 export async function withNamedLines(
   file: OfficePackage,
   rows: NamedRows,
   paragraphs: readonly Element[],
   changes: Readonly<Record<string, string>>,
-): Promise<NamedRows> {
+): Promise<NamedLines> {
   const texts = paragraphs.map(linesOfParagraph);
   const ofLines = Object.entries(changes)
     // Within a paragraph, a line end is part of its text, and so is a number.
     .filter(([phrase]) => !ROW.test(phrase) && !texts.some((text) => text.includes(phrase)))
-    .map(([phrase, wording]) => ({ phrase, old: linesIn(phrase), fresh: linesIn(wording) }));
-  if (!ofLines.length) return rows;
+    .map(([phrase, wording]) => ({ phrase, old: linesIn(phrase), wording }));
+  if (!ofLines.length) return { ...rows, named: new Map() };
   const lines = await linesOf(file, paragraphs);
-  const named = ofLines.flatMap(({ phrase, old, fresh }) => {
-    const wordings = wordingsOf(old, fresh) ?? [];
+  const named = ofLines.flatMap(({ phrase, old, wording: whole }) => {
+    const wordings = wordingsOf(old, whole) ?? [];
     const isChanged = (index: number) => wordings[index] !== old[index];
     const places = wordings.length ? linesNamed(old, lines) : [];
     if (!places.length || places[0]?.some((line, index) => !line && isChanged(index))) return [];
@@ -114,7 +136,8 @@ export async function withNamedLines(
       const plain = isCounted ? withoutLabelLike(line.label, wording) : wording;
       return [{ paragraphs: [line.paragraph], changes: { [line.text]: plain } }];
     });
-    return [{ phrase, places: places.map(() => `[${phrase}]`), rewordings }];
+    const paragraphs = new Set(places.flatMap((place) => paragraphsOf(place, old)));
+    return [{ phrase, places: places.map(() => `[${phrase}]`), rewordings, paragraphs }];
   });
   const rewordings = named.flatMap((one) => one.rewordings);
   return {
@@ -122,5 +145,20 @@ export async function withNamedLines(
     places: new Map([...rows.places, ...named.map(({ phrase, places }) => [phrase, places] as const)]),
     paragraphs: new Set([...rows.paragraphs, ...rewordings.flatMap((one) => one.paragraphs)]),
     rewordings: [...rows.rewordings, ...rewordings],
+    named: new Map(named.map(({ phrase, paragraphs }) => [phrase, paragraphs])),
   };
+}
+
+/** Whether a paragraph is one of these, or a new one right beside them. */
+export function isAmong(
+  lines: ReadonlySet<Element>,
+  paragraph: Element,
+  isNew: (paragraph: Element) => boolean,
+): boolean {
+  if (!isNew(paragraph)) return lines.has(paragraph);
+  return (["previousSibling", "nextSibling"] as const).some((side) => {
+    let other = besideIt(paragraph, side);
+    while (other && isNew(other)) other = besideIt(other, side);
+    return other !== null && lines.has(other);
+  });
 }

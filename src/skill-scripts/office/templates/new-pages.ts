@@ -35,6 +35,7 @@ export interface NewPage {
 }
 
 const linesIn = (text: string) => text.split("\n").filter((line) => line.trim());
+const plainLine = (line = "") => line.replace(SIGNS, "").replace(HEADING, "").trim();
 
 /** The wordings without their page breaks, and the pages that these begin. */
 export function partPages(changes: Readonly<Record<string, string>>) {
@@ -42,31 +43,40 @@ export function partPages(changes: Readonly<Record<string, string>>) {
   const plain = Object.entries(changes).map(([phrase, text]) => {
     const [first = "", ...others] = text.split(PAGE_BREAK);
     for (const [index, page] of others.entries()) {
-      const [line = ""] = page.replace(SIGNS, "").replace(HEADING, "").split("\n");
-      if (!line.trim()) throw noPage("");
+      const line = plainLine(page.split("\n")[0]);
+      if (!line) throw noPage("");
       const above = linesIn([first, ...others.slice(0, index)].join("\n"));
-      pages.push({ phrase, line: line.trim(), above, below: linesIn(page) });
+      pages.push({ phrase, line, above, below: linesIn(page) });
     }
     return [phrase, [...(first || !others.length ? [first] : []), ...others].join("\n")];
   });
   return { changes: Object.fromEntries(plain) as Record<string, string>, pages };
 }
 
-/** `isChanged` tells whether a paragraph is new, or had this phrase. Of tables and figures, the first blocks are known. */
+interface Wanted {
+  /** Whether a paragraph is new, or had this phrase. */
+  readonly isChanged: (paragraph: Element, phrase: string) => boolean;
+  /** Whether the phrase names this one among others that may say the same. */
+  readonly isNamed: (paragraph: Element, phrase: string) => boolean;
+}
+
+/** Of tables and figures, the first blocks are known. */
 export function beginPages(
   pages: readonly NewPage[],
   figures: ReadonlyMap<NewPage, Element>,
   paragraphs: readonly Element[],
-  isChanged: (paragraph: Element, phrase: string) => boolean,
+  { isChanged, isNamed }: Wanted,
   tracking: Tracking | null,
 ): void {
   const lines = paragraphs
     .filter((one) => nearest(one, ["body"]) && !nearest(one, ["tbl", "txbxContent"]))
     .map((paragraph) => ({ paragraph, text: linesOfParagraph(paragraph).trim() }));
   const filled = lines.filter(({ text }) => text);
-  const isBelow = (paragraph: Element, { phrase, above }: NewPage) => {
+  const isBetween = (paragraph: Element, { phrase, above, below }: NewPage) => {
     const place = filled.findIndex((one) => one.paragraph === paragraph);
-    return phrase.includes("\n") && filled[place - 1]?.text.endsWith(above.at(-1)?.trim() ?? "");
+    const [before = "", behind = ""] = [filled[place - 1]?.text, filled[place + 1]?.text];
+    const isBeside = before.endsWith(above.at(-1)?.trim() ?? "") && behind.startsWith(plainLine(below[1]));
+    return phrase.includes("\n") && isBeside;
   };
   for (const page of pages) {
     const { phrase, line } = page;
@@ -80,9 +90,10 @@ export function beginPages(
     const all = lines.filter(({ paragraph, text }) => text.startsWith(line) && isChanged(paragraph, phrase));
     const whole = all.filter(({ text }) => text === line);
     if (!all.length) throw noPage(line);
-    // Others may say the same, and stand below other lines.
-    const named = whole.filter(({ paragraph }) => isBelow(paragraph, page));
-    for (const { paragraph } of [named, whole, all].find((some) => some.length) ?? [])
+    // Others may say the same, and stand beside other lines.
+    const named = whole.filter(({ paragraph }) => isNamed(paragraph, phrase));
+    const beside = (named.length ? named : whole).filter(({ paragraph }) => isBetween(paragraph, page));
+    for (const { paragraph } of [beside, named, whole, all].find((some) => some.length) ?? [])
       trackFormat(paragraph, "pPr", { tracking, change: () => beginPage(paragraph) });
   }
 }

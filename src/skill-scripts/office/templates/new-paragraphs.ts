@@ -143,7 +143,11 @@ export function beginParagraph(piece: Element, tracking: Tracking | null = null)
 /** Whether space or an indent shows where a new paragraph begins. */
 function isSetApart(paragraph: Element, styles: Document | null): boolean {
   const formats = formatsFor(paragraph, styles);
+  // Such paragraphs have none between them where they are of one style, as a new one is.
+  const closeness = formats.flatMap((format) => childOf(format, "contextualSpacing") ?? [])[0];
+  const isClose = closeness && !["0", "false", "off"].includes(closeness.getAttribute("w:val") ?? "");
   return SPACES.some(([name, attribute]) => {
+    if (isClose && name === "spacing") return false;
     const values = formats.map((format) => childOf(format, name)?.getAttribute(`w:${attribute}`));
     return Number(values.find(Boolean)) > 0;
   });

@@ -90,7 +90,7 @@ import { isLastInList, leaveUncounted, linesToSign, NO_CLAUSE } from "./lines-to
 import { formatOf } from "./looks.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
-import { withNamedLines } from "./named-lines.ts";
+import { isAmong, withNamedLines } from "./named-lines.ts";
 import { putParts } from "./named-parts.ts";
 import {
   placeInRow,
@@ -331,7 +331,9 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   setHeadings?.(tracking);
   const isChanged = (one: Element, phrase: string) =>
     phrase.split("\n").some((line) => line.trim() && asRead(before.get(one) ?? line).includes(asRead(line)));
-  beginPages(pages, figuresOfPages, parts.flatMap(paragraphsIn), isChanged, tracking);
+  const isNamed = (one: Element, phrase: string) =>
+    isAmong(rows.named.get(phrase) ?? new Set(), one, (line) => !before.has(line));
+  beginPages(pages, figuresOfPages, parts.flatMap(paragraphsIn), { isChanged, isNamed }, tracking);
   const looksToCheck = await looks.settle(changes, tracking);
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, ImageRun, Packer, Paragraph, TextRun } from "docx";
+import { Document, ImageRun, type IParagraphStylePropertiesOptions, Packer, Paragraph, TextRun } from "docx";
 import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
 import { PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
@@ -21,7 +21,7 @@ const PHOTO = `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="450" 
 </svg>`;
 
 /** "[Picture]" in a line is one, and Word counts what begins with "# ". */
-async function desk(lines: readonly string[]) {
+async function desk(lines: readonly string[], paragraph: IParagraphStylePropertiesOptions = {}) {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);
   const picture = () => new ImageRun({ type: "png", data: PNG, transformation: { width: 90, height: 30 } });
@@ -35,8 +35,12 @@ async function desk(lines: readonly string[]) {
     return new Paragraph({ numbering, children: line.includes("[Picture]") ? partsOf(text) : textOf(text) });
   });
   const levels = [{ level: 0, format: "decimal", text: "%1." }] as const;
+  const styles = { default: { document: { paragraph } } };
   const numbering = { config: [{ reference: "clauses", levels }] };
-  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ numbering, sections: [{ children }] })));
+  writeFileSync(
+    at("a.docx"),
+    await Packer.toBuffer(new Document({ numbering, styles, sections: [{ children }] })),
+  );
   const open = () => OfficePackage.open(readFileSync(at("b.docx")), "b.docx");
   return {
     at,
@@ -197,4 +201,13 @@ test("of several signatures each is shown with its number, and the words of a te
   const template = await desk([...FORM, "Map: [Picture: a map]"]);
   expect(await template.run(replaceText, { "[Picture: a map]": "" })).toMatchObject({ ok: true });
   expect((await template.lines()).slice(1)).toEqual(["Signed:    Date: 1 May[Picture]", "End", "Map: "]);
+});
+
+test.each([
+  ["named with the line above it", "Partner\nWharf Ltd", {}],
+  ["in lines that stand close", "Wharf Ltd", { spacing: { after: 200 }, contextualSpacing: true }],
+])("empty lines stay below the name of a firm: %s", async (_, phrase, look) => {
+  const { run, lines } = await desk(["Ann", "Partner", "Wharf Ltd"], look);
+  await run(replaceText, { [phrase]: `${phrase}\n\nEnc: invoice\n\ncc: Bo` });
+  expect((await lines()).join("\n")).toBe("Ann\nPartner\nWharf Ltd\n\nEnc: invoice\n\ncc: Bo");
 });
