@@ -35,7 +35,7 @@ import {
   printedLinesIn,
 } from "./printed-lines.ts";
 import { isBlank, OTHER_CONTENT, roomBelow } from "./room-for-answers.ts";
-import { hasBoxes } from "./tick-boxes.ts";
+import { hasBoxes, withoutBoxes } from "./tick-boxes.ts";
 import {
   continuesLine,
   hasLineBelow,
@@ -364,7 +364,7 @@ interface Place {
 
 /** What stands behind the last place or line. Brackets may stand around the line itself. */
 const labelIn = (text: string): string =>
-  plainName(text.replace(/^.*\}\}/su, "")).replace(/^[\p{Pe}\s]+|\s*[:：]$|[\p{Ps}\s]+$/gu, "");
+  plainName(withoutBoxes(text.replace(/^.*\}\}/su, ""))).replace(/^[\p{Pe}\s]+|\s*[:：]$|[\p{Ps}\s]+$/gu, "");
 
 /** Those of the cell alone, or else those outside of tables. One without words before it has the name of what is `above`. */
 function placesOfFields(parent: Document | Element, cell: Element | null, above: string): Place[] {
