@@ -5,8 +5,8 @@ import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { set } from "../templates/turned-text.ts";
 
 const PARTS = /^word\/(?:document|footnotes|endnotes|header\d*|footer\d*)\.xml$/;
-/** Between a bracket that opens, or a quotation mark, and what is written from the left. */
-const BEHIND_BRACKET = /(?<=[\p{Ps}\p{Pi}"]\u200f?)(?=\u200e?[+-]?[\p{Nd}\p{sc=Latin}])/u;
+/** Between a bracket that opens, or a quotation mark, and what is written from the left, unless a sign turns the bracket as well. */
+const BEHIND_BRACKET = /(?<=(?<!\u200e)[\p{Ps}\p{Pi}"]\u200f?)(?=\u200e?[+-]?[\p{Nd}\p{sc=Latin}])/u;
 
 const BRACKET_AT_END = /[\p{Ps}\p{Pi}"]\u200f?$/u;
 const HALF_POINTS = "2";
