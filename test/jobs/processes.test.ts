@@ -143,7 +143,11 @@ test.skipIf(process.platform !== "linux")(
     /** How to ask the server of a job. It tells whether it can reach what is outside. */
     async function serverOf(jobId: string) {
       const port = String(await freePort());
-      expect(await call("start", { ...job, args: ["-e", program, port], jobId })).toMatchObject({ ok: true });
+      // The program listens on all addresses, and other devices don't get to these.
+      expect(await call("start", { ...job, args: ["-e", program, port], jobId })).toMatchObject({
+        ok: true,
+        otherDevices: { addresses: [], note: expect.stringContaining("`TOVIX_ASK=1 `") },
+      });
       const url = `http://127.0.0.1:${port}`;
       return () =>
         fetch(url).then(
@@ -153,6 +157,10 @@ test.skipIf(process.platform !== "linux")(
     }
     const [askStopped, askKilled] = [await serverOf("stopped"), await serverOf("killed")];
     for (const ask of [askStopped, askKilled]) await expect.poll(ask).toBe("held");
+    const { otherConversations } = await call("list", {
+      scopeToken: tokenFor({ ...SCOPE, sessionId: "other" }),
+    });
+    expect(otherConversations).toMatchObject({ jobs: Array(2).fill({ reachedFrom: "this computer only" }) });
     await call("stop", { jobId: "stopped" });
     await expect.poll(askStopped).toBe("nobody");
 

@@ -6,6 +6,7 @@ import path from "node:path";
 import { expect, test } from "vitest";
 import { openJobBench } from "../../store/long-tasks/jobs-fixture.ts";
 import { evaluateHealth, parseHealthCheck, waitForHealth } from "./health.ts";
+import { findOtherDevices } from "./other-devices.ts";
 import { readJobCommand } from "./processes.ts";
 
 test.each([
@@ -57,3 +58,27 @@ test("each probe answers, also where the network refuses to try", async () => {
     detail: "ECONNREFUSED",
   });
 });
+
+test.skipIf(process.platform !== "linux")(
+  "the model learns which addresses lead other devices to a job's server, and else how one could",
+  async () => {
+    const own = [{ network: "wlan0", host: "127.0.0.2" }];
+    const find = async (listensOn: string, state = {}) => {
+      const server = createServer();
+      await once(server.listen(0, listensOn), "listening");
+      const { port } = server.address() as AddressInfo;
+      const check = { type: "http", url: `http://localhost:${port}/health` };
+      const found = await findOtherDevices(check, { isHeld: false, isHealthy: true, ...state }, own);
+      server.close();
+      return { port, found };
+    };
+    const open = await find("0.0.0.0");
+    expect(open.found?.addresses).toEqual([{ network: "wlan0", address: `127.0.0.2:${open.port}` }]);
+    const alone = await find("127.0.0.1");
+    expect(alone.found).toEqual({
+      addresses: [],
+      note: expect.stringMatching(/^Only.+again: have.+0\.0\.0\.0/),
+    });
+    expect((await find("127.0.0.1", { isHealthy: false })).found).toBeNull();
+  },
+);

@@ -52,8 +52,8 @@ export async function evaluateHealth(job: ProbedJob, check: HealthCheck | null):
   return { ok, type, detail };
 }
 
-/** Asked before a job starts: what passes then is another program's work, and tells nothing about the job. */
-export async function isAnsweredByOther(check: HealthCheck): Promise<boolean> {
+/** Whether any program answers there. False for a check that asks at no address. */
+export async function isAnswered(check: HealthCheck): Promise<boolean> {
   const isAddress = check.type === "http" || check.type === "tcp";
   const nobody = { stdoutPath: "", stderrPath: "", isAlive: () => false };
   return isAddress && (await evaluateHealth(nobody, check)).ok;

@@ -33,7 +33,7 @@ export function createProcessJobsMcpServer(options: ProcessJobsOptions = {}): Mc
   return createToolServer("tovix-process-jobs", [
     {
       name: "job_start",
-      description: `Start a long-running local process as a Tovix-managed background job. Returns job id, pid, log paths, and optional health status; use for servers/watchers instead of ad-hoc shell detaching. Example call: ${START_EXAMPLE} (healthcheck is a JSON string)`,
+      description: `Start a long-running local process as a Tovix-managed background job. Returns job id, pid, log paths, and optional health status; use for servers/watchers instead of ad-hoc shell detaching. With an http or tcp healthcheck, otherDevices in the answer says whether the user's phone and others in their network reach the server, and how they could. Example call: ${START_EXAMPLE} (healthcheck is a JSON string)`,
       inputSchema: START_FIELDS,
       annotations: { destructiveHint: true, openWorldHint: true },
       handler: jobs.start.bind(jobs),

@@ -1,14 +1,16 @@
 import { mkdirSync } from "node:fs";
 import path from "node:path";
 import { MORE_REACH } from "../../../../shared/engine-plugins/index.ts";
-import { textOf } from "../../../../shared/values/index.ts";
+import { fieldsOf, textOf } from "../../../../shared/values/index.ts";
 import { errorMessage, getLogger } from "../../../base/index.ts";
 import {
   ensureLaunchDiskSpace,
   isJobAlive,
   type JobWatch,
+  jobFiles,
   jobsDirBeside,
   type ProcessJobOperation,
+  readJobRecord,
   reconcileJob,
   sanitizeJobId,
   verifyProcessJobScope,
@@ -21,7 +23,7 @@ import {
   type NewJob,
   type ProcessJobScope,
 } from "../../../store/index.ts";
-import { isAnsweredByOther, parseHealthCheck, waitForHealth } from "../health.ts";
+import { isAnswered, parseHealthCheck, waitForHealth } from "../health.ts";
 import type {
   Answer,
   ListInput,
@@ -32,6 +34,7 @@ import type {
   StopInput,
 } from "../inputs.ts";
 import { logReads, logSizes } from "../log-answers.ts";
+import { findOtherDevices } from "../other-devices.ts";
 import { readJobCommand, stopPidTree } from "../processes.ts";
 import { type LaunchOptions, launchJob } from "./launch.ts";
 import { brokenLimit } from "./limits.ts";
@@ -79,7 +82,8 @@ export class DurableProcessJobRuntime implements ProcessJobs {
       if (error) return { ok: false, error };
 
       const check = parseHealthCheck(input.healthcheck);
-      const isTaken = check !== null && (await isAnsweredByOther(check));
+      // What passes before the start is another program's work, and tells nothing about the job.
+      const isTaken = check !== null && (await isAnswered(check));
       const idempotencyKey = (input.idempotencyKey || `${scope.turnId}:${id}`).slice(0, MAX_KEY_LENGTH);
       // Somebody waits for the files.
       const replayPolicy = input.replayPolicy ?? (outputFiles.length > 0 ? "inspect" : "never");
@@ -148,6 +152,7 @@ export class DurableProcessJobRuntime implements ProcessJobs {
     const health = input.isTaken
       ? { ok: false, type: textOf(check?.type), detail: "another_program_answers" }
       : await waitForHealth({ ...job, isAlive, hasFailed }, check, input.waitForHealthMs);
+    const otherDevices = await findOtherDevices(check, { isHeld: isHeld(watch, job), isHealthy: health.ok });
     // A server has a health check, and nobody waits for its end. For files somebody may, though the agent has chosen "never".
     const isChosen = input.replayPolicy && job.outputFiles.length === 0;
     const mayBeWaitedFor = !isChosen && !input.healthcheck && job.replayPolicy === "never";
@@ -155,6 +160,7 @@ export class DurableProcessJobRuntime implements ProcessJobs {
       ok: true,
       ...processJobSummary(current()),
       health,
+      ...(otherDevices && { otherDevices }),
       ...(mayBeWaitedFor && { note: NOT_TOLD }),
       ...(input.isTaken && { note: ADDRESS_TAKEN }),
       ...runningBeside(watch, job),
@@ -219,9 +225,13 @@ export class DurableProcessJobRuntime implements ProcessJobs {
   }
 }
 
+/** Whether the host has started it without a network, where this computer alone can reach it. */
+const isHeld = ({ jobsDir }: JobWatch, { id }: LongTaskJob): boolean =>
+  fieldsOf(readJobRecord(jobFiles(jobsDir, id).specPath)?.launch).isOffline === true;
+
 /** What may hold a port or a file that a job of this conversation wants. */
-function runningBeside({ store, isAlive }: JobWatch, scope: ProcessJobScope) {
-  const jobs = store.jobs.listActiveJobsBeside(scope).filter(isAlive);
+function runningBeside(watch: JobWatch, scope: ProcessJobScope) {
+  const jobs = watch.store.jobs.listActiveJobsBeside(scope).filter(watch.isAlive);
   if (jobs.length === 0) return {};
   return {
     otherConversations: {
@@ -232,7 +242,8 @@ function runningBeside({ store, isAlive }: JobWatch, scope: ProcessJobScope) {
         "description what it stops. The tools for jobs reach only your own.",
       jobs: jobs.map((job) => {
         const { command, args, cwd, pid, startedAt } = processJobSummary(job);
-        return { command, args, cwd, pid, startedAt };
+        const reachedFrom = isHeld(watch, job) && { reachedFrom: "this computer only" };
+        return { command, args, cwd, pid, startedAt, ...reachedFrom };
       }),
     },
   };
