@@ -906,6 +906,28 @@ it("tells the model what git has staged itself for a stash with a conflict, with
   expect(git("status", "--porcelain")).toBe("M  both.ts\n M mine.ts\nUU price.ts\n");
 });
 
+it.each([
+  ["merge", "--squash"],
+  ["cherry-pick", "--no-commit"],
+])(
+  "leaves staged what git has brought with a conflict for the next commit, as in git %s %s",
+  async (...bring) => {
+    const commitOn = (branch: string, files: readonly string[]) => {
+      git("checkout", "-q", branch);
+      for (const name of files) put(name, `${branch}\n`);
+      git("commit", "-qam", branch);
+    };
+    git("branch", "names");
+    commitOn("names", ["price.ts", "both.ts"]);
+    commitOn("main", ["price.ts"]);
+    // A stash that is only kept has no part in it.
+    put("mine.ts", "open\n");
+    git("stash", "-q");
+    expect(await turn("t1", () => expect(() => git(...bring, "names")).toThrow())).toBe("");
+    expect(git("status", "--porcelain")).toBe("M  both.ts\nUU price.ts\n");
+  },
+);
+
 it("takes nothing for staged by the user that git has staged for a stash with a conflict", async () => {
   vi.stubEnv("GIT_COMMITTER_DATE", "2020-01-01T00:00:00");
   put("price.ts", "ours\n");

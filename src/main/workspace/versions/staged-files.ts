@@ -652,7 +652,7 @@ export class StagedFiles {
     if ([...kinds.values()].includes("U"))
       for (const [file, entries] of await this.#entriesOf(folder, "--unmerged")) put(file, entries);
     const isOpen = staged.size > 0 && (await this.#unfinishedIn(folder));
-    const isByGit = !isOpen && [...kinds.values()].includes("U");
+    const isByGit = !isOpen && [...kinds.values()].includes("U") && (await this.#hasStashConflict(folder));
     const users = isByGit ? await this.#stagedInStashes(folder) : new Set();
     const ofGit = isByGit
       ? [...staged].flatMap(([file, { index }]) =>
@@ -666,6 +666,18 @@ export class StagedFiles {
       open: isOpen ? await this.#openIn(folder) : null,
       ofGit,
     };
+  }
+
+  /**
+   * Whether a stash has left the conflict. Git writes down in the same place what it has put together for a squashed merge or a pick that is
+   * not to be committed, and then a message for their commit, which needs all that is staged.
+   */
+  async #hasStashConflict(folder: string): Promise<boolean> {
+    const store = this.#storeOf(folder) ?? "";
+    const [merged, message] = await mapFew(["AUTO_MERGE", "MERGE_MSG"], (name) =>
+      examine(path.join(store, name)),
+    );
+    return merged ? !message || message.mtimeMs < merged.mtimeMs : false;
   }
 
   /** The ids of what was staged as the stashes were made. */
