@@ -194,7 +194,9 @@ test("the browser opens a page, leaves nothing in the workspace and runs no code
 });
 
 test("a page of the workspace is tried out without a question, and reaches nobody", async () => {
-  writeFileSync(at("quiz.html"), "<title>Quiz</title>");
+  const showFile = "files[0].text().then((text) => { document.title = text; })";
+  writeFileSync(at("quiz.html"), `<title>Quiz</title><input type="file" onchange="${showFile}">`);
+  writeFileSync(at("answers.csv"), "Rotterdam");
   await app.client("setSessionPermission", sessionId, "ask");
   const send = `() => fetch("http://127.0.0.1:${site.port}/", { mode: "no-cors" }).then(() => "sent", () => "kept")`;
   const { results } = await turn(
@@ -202,8 +204,14 @@ test("a page of the workspace is tried out without a question, and reaches nobod
     [],
     { tool: "playwright_browser_navigate", input: { url: pathToFileURL(at("quiz.html")).href } },
     { tool: "playwright_browser_evaluate", input: { function: send } },
+    { tool: "playwright_browser_click", input: { element: "Choose a file", target: "input" } },
+    { tool: "playwright_browser_file_upload", input: { paths: [at("answers.csv")] } },
+    { tool: "playwright_browser_evaluate", input: { function: "() => document.title" } },
   );
-  expect(results).toEqual([expect.stringContaining("Page Title: Quiz"), expect.stringContaining('"kept"')]);
+  const [opened, sent, , , title] = results;
+  expect([opened, sent, title]).toEqual(
+    ["Page Title: Quiz", '"kept"', '"Rotterdam"'].map((shown) => expect.stringContaining(shown)),
+  );
   await app.client("setSessionPermission", sessionId, "full");
 });
 

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import path from "node:path";
 import type { GrantScope } from "../../../shared/records/index.ts";
 import { readToolInput, writtenPaths } from "../../../shared/turn/index.ts";
-import { distinct } from "../../../shared/values/index.ts";
+import { distinct, listOf, textOf } from "../../../shared/values/index.ts";
 import { isFolderOrInside, isInsideFolder } from "../../base/index.ts";
 import { gitFolderOf } from "../confinement/index.ts";
 import { placesClosedTo, placesFreeToReach, readCall } from "./command-places.ts";
@@ -51,7 +51,11 @@ export function grantScopeOf(
     return scope("site", actionHost ? [actionHost] : hostsOf(input));
   if (reason === "shows_secrets") return scope("secrets", ["all"]);
   if (reason === "acts_on_page") return scope("actions", [actionHost]);
-  if (reason === "reads_outside") return scope("reading", foldersOf([readToolInput(input, "filePath")]));
+  if (reason === "reads_outside") {
+    // A page may get several at once.
+    const chosen = listOf(input.paths).map(textOf);
+    return scope("reading", foldersOf(chosen.length > 0 ? chosen : [readToolInput(input, "filePath")]));
+  }
   if (SHELL_TOOLS.includes(tool)) {
     if (!command) return exact;
     const isOpen = (place: string) => hasKnownFolder(place) && openFolderAround(place, context);

@@ -1108,9 +1108,6 @@ it("treats a folder that was opened like the workspace, and a host only for what
     expect(asked.reason).toBe("opens_local_page");
     expect(grantScopeOf(tool, other, asked, context)).toEqual({ kind: "site", names: ["localhost:8888"] });
   }
-  const ownPage = { page: "file:///folder/app/quiz.html" };
-  expect(click("playwright_browser_evaluate", ownPage).verdict).toBe("allow");
-  expect(click("playwright_browser_file_upload", ownPage).reason).toBe("acts_on_page");
   dataFolderForTest();
   const upload = (file: string) => click("playwright_browser_file_upload", { paths: [file] });
   expect(upload("/folder/app/goods.xml").reason).toBe("acts_on_page");
@@ -1119,6 +1116,28 @@ it("treats a folder that was opened like the workspace, and a host only for what
     verdict: "deny",
     message: expect.stringContaining("Copy the file"),
   });
+});
+
+it("asks about nothing that is done on a page that is a file, whose browser reaches nobody, but for files that the assistant may not read", () => {
+  const [page, trips] = ["file:///folder/app/figures.html", "/users/me/Downloads/trips.csv"];
+  const judge = (tool: string, input = {}, more = {}, mode = "ask") =>
+    judgeRequest(mode, `playwright_browser_${tool}`, { page, ...input }, { cwd: "/folder/app", ...more });
+  for (const tool of ["click", "evaluate", "drop", "file_upload"]) {
+    expect(judge(tool, { paths: ["trips.csv"] })).toEqual({ verdict: "allow" });
+    expect(judge(tool, {}, {}, "plan").verdict).toBe("deny");
+  }
+  // Another release of the browser server may have tools that run code beside the page.
+  for (const [tool, input] of Object.entries({ run_code: {}, evaluate: { filename: "run.sh" } }))
+    expect(judge(tool, input, { canConfine: true }).verdict).toBe("ask");
+  const choose = (more = {}) => judge("file_upload", { paths: ["trips.csv", trips] }, more);
+  expect(choose({ canConfine: true }).verdict).toBe("allow");
+  expect(choose({ readablePaths: [trips] }).verdict).toBe("allow");
+  const asked = choose();
+  expect(asked).toEqual({ verdict: "ask", reason: "reads_outside" });
+  const scope = grantScopeOf("playwright_browser_file_upload", { paths: [trips] }, asked, {
+    home: "/users/me",
+  });
+  expect(scope).toEqual({ kind: "reading", names: ["/users/me/Downloads"] });
 });
 
 it("asks once for a skill, at the file that makes it one", () => {

@@ -115,7 +115,8 @@ function judge(
   if (tool === TELLS_TASKS) return ask("tells_tasks");
   if (tool === TELLS_MAIL) return ask("tells_mail");
   // This only lets the engine into the folder: a write or a command there is judged by a request of its own.
-  if (tool === "external_directory" && isGivenToRead(input, context)) return ALLOWED;
+  if (tool === "external_directory" && isGivenToRead(readToolInput(input, "filePath"), context))
+    return ALLOWED;
   // The gate asks about a page only when nobody has named its address. Reading sends it to whoever it names.
   // A page of this machine tells nobody its address, but the browser lets it send what has been written into it.
   if (PAGE_OPENERS.includes(tool) && mode !== "full" && goesElsewhere(input, context))
@@ -143,7 +144,8 @@ function judge(
   if (tool === "external_directory") return canConfine ? ALLOWED : ask("reads_outside");
   const grounding = assessGrounding(tool, input, context);
   if (grounding && grounding.verdict !== "allow") return { verdict: grounding.verdict };
-  if (actsOnPage(tool) && isOnOwnPage(tool, input)) return ALLOWED;
+  if (isFileUrl(input.page) && !input.filename && (PAGE_ACTIONS.test(tool) || PAGE_INPUTS.test(tool)))
+    return judgeOnOwnPage(input, context);
   if (actsOnPage(tool)) {
     if (opensNoFile(input, cwd)) return { verdict: "deny", message: OPENS_WORKSPACE_ONLY };
     const { actionHosts = [], openHosts = [] } = context;
@@ -169,13 +171,20 @@ const actsOnPage = (tool: string) => tool.startsWith("playwright_") && isChangin
 const PAGE_ACTIONS =
   /^playwright_browser_(?:click|type|fill_form|select_option|press_key|drag|handle_dialog)$/;
 
-/** The browser that shows a file reaches no network, so nobody learns of it. */
-const isOnOwnPage = (tool: string, { page, filename }: Input) =>
-  isFileUrl(page) && !filename && (PAGE_ACTIONS.test(tool) || tool === "playwright_browser_evaluate");
+/** They bring a script or files into that page, which may send them on. Any other tool may reach beyond the browser. */
+const PAGE_INPUTS = /^playwright_browser_(?:evaluate|file_upload|drop)$/;
+
+/**
+ * The browser that shows a file reaches no network, so nobody learns of what is done there. The files that the page gets are read, as by
+ * any other tool.
+ */
+function judgeOnOwnPage({ paths }: Input, context: PermissionContext): Judgement {
+  const isGiven = (file: unknown) => isGivenToRead(path.resolve(context.cwd ?? "", textOf(file)), context);
+  return context.canConfine || listOf(paths).every(isGiven) ? ALLOWED : ask("reads_outside");
+}
 
 /** The browser refuses other files to a page of the web or of this machine, so the user would agree to nothing. */
-const opensNoFile = ({ paths, page }: Input, cwd: string) =>
-  !isFileUrl(page) &&
+const opensNoFile = ({ paths }: Input, cwd: string) =>
   listOf(paths).some((file) => !isInAny([cwd, userDataPath(OPEN_DATA.browserOutput)], textOf(file), cwd));
 
 const OPENS_WORKSPACE_ONLY =
@@ -334,8 +343,7 @@ export function assessGrounding(toolName: string, input: Input, context: Permiss
 }
 
 /** The workspace is among these: the engine takes a file of it for an outside one when a link leads there. */
-function isGivenToRead(input: Input, { cwd = "", readablePaths = [] }: PermissionContext): boolean {
-  const file = readToolInput(input, "filePath");
+function isGivenToRead(file: string, { cwd = "", readablePaths = [] }: PermissionContext): boolean {
   const places = [cwd, ...readablePaths].filter((place) => path.isAbsolute(place));
   return path.isAbsolute(file) && places.some((place) => !leavesWorkspace(file, place));
 }
