@@ -335,6 +335,10 @@ test.each([
   { page: ["客户：小太阳画室", "联系电话：13757599001", SIGNED_SIDE_BY_SIDE], style: "Normal" },
   { page: ["今收到押金贰仟元整，租期结束后退还。", SIGNED], style: "BodyTextFirstIndent" },
   { page: ["姓名：____　班级：____", "用时：90 分钟", "满分：100 分"], style: "BodyTextFirstIndent" },
+  {
+    page: ["时间：1月6日", "主持：刘芳", "会议商定，故事会从1月20日开始，每周二、周四下午各一场。", SIGNED],
+    style: "BodyTextFirstIndent",
+  },
 ])(
   "what stands around the signatures of a slip begins at their edge, and running text does not: $page",
   async ({ page, style }) => {

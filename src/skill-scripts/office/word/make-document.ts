@@ -889,7 +889,13 @@ function isSlip(page: readonly Block[]): boolean {
   const place = lines.findLastIndex((block) => isWithoutLines(block) || isForNames(wordsOf(block)));
   const others = lines.toSpliced(place, 1);
   const sentences = others.filter((block) => /[。！？!?…]\s*$/u.test(wordsOf(block)));
-  return place >= others.length / 2 && 2 * sentences.length <= others.length;
+  // Short minutes have as many lines on time, place and people, but say more in their sentences.
+  const lengthOf = (some: readonly Block[]) => some.reduce((sum, block) => sum + wordsOf(block).length, 0);
+  return (
+    place >= others.length / 2 &&
+    2 * sentences.length <= others.length &&
+    2 * lengthOf(sentences) <= lengthOf(others)
+  );
 }
 
 /**
