@@ -115,6 +115,10 @@ test("names whoever is known only from what a mail says, and nobody else", () =>
   expect(mails.neverSeen(ANN, addressingOf({ to: [misread, other] }), [other])).toEqual([
     { address: misread, known: "" },
   ]);
+  const colleague = "deng@library.test";
+  expect(mails.neverSeen(ANN, addressingOf({ to: [colleague] }), ["wang@library.test"])).toEqual([
+    { address: colleague, known: "" },
+  ]);
   // Where one of the house names an office of it. What a stranger names is no reason to doubt the right address.
   note("4", {
     from: "eva@duvallon.test",
