@@ -7,20 +7,29 @@ const PARTS = 24;
 /** Ink covers less of such a part. */
 const BRIGHTEST = 0.75;
 const DARKEST_PAPER = 70;
+/** Of the parts, as many are darker than one that surely shows paper. */
+const SURE_PAPER = 0.9;
+/** In shares of that one's light. A part in a shadow still has as much, and as much of each colour. */
+const DEEPEST_SHADOW = 0.5;
+const SAME_COLOUR = 0.7;
+/** Ink is darker than paper in any colour, or covers less of the picture. */
+const DARKEST_SHEET = 0.4;
+const LEAST_SHEET = 0.3;
 const LEAST_DARKNESS = 0.15;
 /** Of all pixels, as few may be darker than the ink. */
 const DARKEST = 0.001;
 /** In shares of the darkest ink. What is lighter is a shadow or the grain of the paper, and what is darker lets nothing through. */
 const [LIGHTEST, FULL] = [0.35, 0.75];
 /** More than that is no writing on paper. */
-const MOST_INK = 0.35;
+const MOST_INK = 0.7;
 /** Of the longer side. Strokes that are nearer to each other are one group. */
 const GAP = 0.02;
 /** A group with less ink than this share of the largest is a speck, but for a dot above a letter, which stands near to others. */
 const SPECK = 0.02;
 const NEAR = 0.5;
-/** The table below the paper and a finger take up more of the rim than a pen that leaves the picture. */
+/** A finger takes up more of the rim than a pen that leaves the picture, and more of its own room than the ring of a seal. */
 const MOST_AT_RIM = 0.04;
+const MOST_OF_ROOM = 0.4;
 const MAX_EDGE = 1600;
 
 interface Area {
@@ -29,6 +38,9 @@ interface Area {
   readonly width: number;
   readonly height: number;
 }
+
+/** Red, green and blue. */
+type Colour = readonly number[];
 
 interface Cell {
   readonly row: number;
@@ -92,15 +104,70 @@ async function paperBelow(data: Buffer, width: number, height: number): Promise<
     for (let y = row * side; y < Math.min(height, (row + 1) * side); y += 2)
       for (let x = column * side; x < Math.min(width, (column + 1) * side); x += 2)
         shades.push(data[3 * (y * width + x) + channel] ?? 0);
-    return shades.sort((one, other) => one - other)[Math.floor(BRIGHTEST * shades.length)] ?? 0;
+    const shade = shades.sort((one, other) => one - other)[Math.floor(BRIGHTEST * shades.length)] ?? 0;
+    return Math.max(DARKEST_PAPER, shade);
   };
-  const parts = Uint8Array.from({ length: 3 * columns * rows }, (_, at) =>
-    Math.max(DARKEST_PAPER, shadeOf(Math.floor(at / 3) % columns, Math.floor(at / 3 / columns), at % 3)),
+  const parts = Array.from({ length: columns * rows }, (_, part) =>
+    [0, 1, 2].map((channel) => shadeOf(part % columns, Math.floor(part / columns), channel)),
   );
-  return await sharp()(parts, { raw: { width: columns, height: rows, channels: 3 } })
+  const paper = Uint8Array.from(withoutSolidInk(parts, columns).flat());
+  return await sharp()(paper, { raw: { width: columns, height: rows, channels: 3 } })
     .resize(width, height, { fit: "fill", kernel: "cubic" })
     .raw()
     .toBuffer();
+}
+
+/** Ink fills whole parts in the star of a seal or below a broad pen. They get the colours of the paper around them. */
+function withoutSolidInk(parts: readonly Colour[], columns: number): readonly Colour[] {
+  const ink = new Set(solidInk(new Map(parts.entries()), columns, parts.length));
+  const paper = [...parts.entries()].filter(([part]) => !ink.has(part));
+  return parts.map((own, part) => {
+    if (!ink.has(part)) return own;
+    // The nearest count for most, since the light changes across a photo.
+    const weights = paper.map(([other]) => {
+      const across = (other % columns) - (part % columns);
+      const down = Math.floor(other / columns) - Math.floor(part / columns);
+      return (across ** 2 + down ** 2) ** -2;
+    });
+    const all = weights.reduce((sum, weight) => sum + weight, 0);
+    return own.map((_, channel) =>
+      paper.reduce((sum, [, colour], at) => sum + ((weights[at] ?? 0) / all) * (colour[channel] ?? 0), 0),
+    );
+  });
+}
+
+/** Parts that look unlike the light ones. They may also be another ground, as a deep shadow is, with ink of its own. */
+function solidInk(parts: ReadonlyMap<number, Colour>, columns: number, count: number): number[] {
+  const paper = lightOneOf(parts);
+  const others = new Map(
+    [...parts].filter(([, colour]) => {
+      const [least, most] = sharesOf(colour, paper);
+      return least < DEEPEST_SHADOW || least < SAME_COLOUR * Math.min(1, most);
+    }),
+  );
+  const corners = [0, columns - 1, count - columns, count - 1];
+  return groupsOf(others, columns).flatMap((group) => {
+    const own = new Map([...others].filter(([part]) => group.includes(part)));
+    const [least, most] = sharesOf(lightOneOf(own), paper);
+    const isLight = least > DARKEST_SHEET;
+    // A deep shadow reaches into a corner of the picture. So does a table, which is no writing for that.
+    const isGround = corners.some((corner) => own.has(corner))
+      ? isLight || least > SAME_COLOUR * most
+      : isLight && group.length > LEAST_SHEET * count;
+    return isGround ? solidInk(own, columns, count) : group;
+  });
+}
+
+function lightOneOf(parts: ReadonlyMap<number, Colour>): Colour {
+  const lightOf = (colour: Colour) => colour.reduce((sum, shade) => sum + shade, 0);
+  const sorted = [...parts.values()].sort((one, other) => lightOf(one) - lightOf(other));
+  return sorted[Math.floor(SURE_PAPER * sorted.length)] ?? [];
+}
+
+/** Of the channel in which it has the least of the paper's light, and of that with the most. */
+function sharesOf(colour: Colour, paper: Colour): [least: number, most: number] {
+  const shares = colour.map((shade, channel) => shade / (paper[channel] ?? 1));
+  return [Math.min(...shares), Math.max(...shares)];
 }
 
 /** Where the writing stands, if there is some. Takes away specks, and what reaches into the picture beside it. */
@@ -120,8 +187,17 @@ function writingIn(cover: Float32Array, width: number, height: number): Area | n
   }
   const inkOf = (group: readonly number[], ink = cells) =>
     group.reduce((sum, cell) => sum + (ink.get(cell) ?? 0), 0);
+  const isSolid = (group: readonly number[]) => {
+    const [from, to] = boundsOf(group, columns);
+    const room = (to.row - from.row + 1) * (to.column - from.column + 1) * side ** 2;
+    return inkOf(group) > MOST_OF_ROOM * room;
+  };
+  // Wherever the edge of the paper runs, the table beside it fills one.
+  const corners = [0, width - 1, width * (height - 1), width * height - 1].map(cellOf);
   const writing = groupsOf(cells, columns).filter(
-    (group) => inkOf(group, atRim) < MOST_AT_RIM * 2 * (width + height),
+    (group) =>
+      !corners.some((corner) => group.includes(corner)) &&
+      (inkOf(group, atRim) < MOST_AT_RIM * 2 * (width + height) || !isSolid(group)),
   );
   const most = Math.max(...writing.map((group) => inkOf(group)));
   const large = writing.filter((group) => inkOf(group) > SPECK * most).flat();
