@@ -318,6 +318,22 @@ test.each(["各位同学：", "致：签证处"])(
   },
 );
 
+test.each([
+  { first: "因店里忙，现招店员一名：", list: "- 会打字", style: "BodyTextFirstIndent" },
+  { first: "因店里忙，现招店员一名：", list: "1. 会打字", style: "BodyTextFirstIndent" },
+  { first: "营业时间：", list: "| 日 | 时 |\n|---|---|\n| 周一 | 九点 |", style: "BodyTextFirstIndent" },
+  { first: "各位同学：", list: "1. 带好课本", style: "Normal" },
+])("what leads to a list has the edge of the text below it: $first $list", async ({ first, list, style }) => {
+  const { paragraphs } = await paragraphsOf(
+    `---\ntitle: 启事\nfooter: none\n---\n${first}\n\n${list}\n\n请到店里来。`,
+  );
+  const styleOf = (text: string) => {
+    const found = paragraphs.find((one) => one.textContent === text);
+    return found && elementsIn(found, "pStyle")[0]?.getAttribute("w:val");
+  };
+  expect([styleOf(first), styleOf("请到店里来。")]).toEqual([style, "BodyTextFirstIndent"]);
+});
+
 test("whom a certificate addresses and a line for names stand at the margin", async () => {
   const lines = ["班级____　姓名：____", "四（1）班 胡欣怡 同学：", "表现优秀，特发此状。"];
   const { paragraphs } = await paragraphsOf(

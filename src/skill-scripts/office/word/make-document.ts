@@ -327,6 +327,7 @@ function documentOf(manuscript: Manuscript): Document {
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
     ),
+    aboveLists: new Set(blocks.filter((block, index) => leadsToList(block, blocks[index + 1]))),
     alone: new Set(
       blocks.filter((_, index) => {
         const [above, below] = [blocks[index - 1]?.kind, blocks[index + 1]?.kind];
@@ -467,6 +468,11 @@ function lastOfLetter(letter: readonly Block[]): ReadonlySet<Block> {
 /** "各部门：" or "致：签证处", but no sentence that leads to what is below it, as in "现将有关事项通知如下：". */
 const isSalutation = (text: string) => /[：:,]$|^致\s*[：:]/.test(text) && !/[。；]|[如以]下|下列/.test(text);
 
+/** As "营业时间：" does, and "因店里忙，现招店员一名：". With numbers, the list may also be all that stands below "各位同学：". */
+const leadsToList = (block: Block, next: Block | undefined) =>
+  next?.kind === "table" ||
+  (next?.kind === "item" && (next.number === null || wordsOf(block).includes("，")));
+
 /** "敬礼！" below "此致", or "身体健康！" below "祝". */
 const isWishBelow = (above: readonly Span[] = [], spans: readonly Span[]) =>
   /^\s*\p{sc=Han}{1,4}\s*$/u.test(plainText(above)) && /^\s*\p{sc=Han}{2,8}[！!]\s*$/u.test(plainText(spans));
@@ -587,6 +593,7 @@ type Kinds = Readonly<
     | "keptAtPictures"
     | "aboveFormulas"
     | "aboveTables"
+    | "aboveLists"
     /** Nothing below belongs to them. */
     | "alone"
     | "openingTables",
@@ -719,9 +726,10 @@ function partsOf(
       // Each line begins two characters in, as those of a poem do.
       return linesOf(block.spans).map((spans, line, lines) => {
         // Whom a letter addresses stands at the margin, and so does its wish.
-        const isAddress = isOpening && line === 0 && isSalutation(plainText(spans));
-        const isWish = isWishBelow(lines[line - 1] ?? above, spans);
         const isLast = line === lines.length - 1;
+        const isLead = isLast && kinds.aboveLists.has(block);
+        const isAddress = isOpening && line === 0 && !isLead && isSalutation(plainText(spans));
+        const isWish = isWishBelow(lines[line - 1] ?? above, spans);
         const { after } = placing.spacing ?? {};
         const below = { keepNext: placing.keepNext, ...(after && { spacing: { after } }) };
         const place = line === 0 ? placing : isLast ? below : {};
