@@ -1,7 +1,7 @@
 /* The words of a justified line may stand as far apart as the cells of a table. */
 
 import { cellsOf, gapBetween, isParted, joined, type PlacedText, type Span } from "./placed-text.ts";
-import { FIGURE, MAX_LINE_DISTANCE } from "./wrapped-cells.ts";
+import { FIGURE, firstWordOf, MAX_LINE_DISTANCE } from "./wrapped-cells.ts";
 
 type Line = readonly PlacedText[];
 
@@ -64,6 +64,7 @@ const isBetweenRules = (line: Line, [above]: Line = [], [below]: Line = []): boo
 function kindOf(line: Line, around: readonly (Line | undefined)[]): Kind {
   if (line.length === 1) return "text";
   if (line.filter(({ isCell, text }) => isCell && FIGURE.test(text)).length > 1) return "row";
+  if (line.length === 2 && hasRoomForNext(line, around[1])) return "row";
   if (line.length === 2 && (!line.some(hasBlank) || around.some((other) => other && goesOn(line, other))))
     return undefined;
   // The mark of a list has room of its own. A single gap behind it tells nothing where all three stand in columns.
@@ -71,6 +72,10 @@ function kindOf(line: Line, around: readonly (Line | undefined)[]): Kind {
   if (!hasEvenGaps(line) && (areCells || !hasEvenGaps(line.slice(1)))) return "row";
   return around.some((other) => other && hasGapsOf(line, other)) ? undefined : "text";
 }
+
+/** Then the first word of the next line would have stood in this one. */
+const hasRoomForNext = ([left, right]: Line, next: Line | undefined): boolean =>
+  left !== undefined && next !== undefined && gapBetween(left, right) > MOST_ROOM + firstWordOf(next);
 
 /** As the text of a list does below itself, beside its marks. */
 function goesOn([left, right]: Line, next: Line): boolean {
