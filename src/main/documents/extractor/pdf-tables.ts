@@ -86,7 +86,10 @@ export function findPlacedTables(
   before: Table | undefined,
   isPicture = false,
 ): Table[] {
-  return textColumnsOf(texts.filter(({ text }) => text.trim())).flatMap((column) => {
+  return textColumnsOf(
+    texts.filter(({ text }) => text.trim()),
+    before,
+  ).flatMap((column) => {
     const visible = withJustifiedLinesJoined(column, linesOf(column));
     const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible), before);
     // A table that is drawn column by column looks like one row of wrapped cells.
@@ -95,7 +98,7 @@ export function findPlacedTables(
 }
 
 /** A page in columns draws one after the other. What stands in one is no cell of a table in the next. */
-function textColumnsOf(texts: readonly PlacedText[]): PlacedText[][] {
+function textColumnsOf(texts: readonly PlacedText[], before: Table | undefined): PlacedText[][] {
   const parts: PlacedText[][] = [];
   let last: PlacedText | undefined;
   for (const text of texts) {
@@ -112,7 +115,8 @@ function textColumnsOf(texts: readonly PlacedText[]): PlacedText[][] {
     const [one, other] = [spanOf(beside), spanOf(own)];
     // An Arabic page begins on the right.
     const isApart = one.right < other.left || one.left > other.right;
-    const isNext = isApart && isProse(beside) && isProse(own);
+    const isOfTable = () => areCellsOf(beside, own, [...rowsIn(column ?? []), before?.columns ?? []]);
+    const isNext = isApart && isProse(beside) && isProse(own) && !isOfTable();
     if (column && !isNext) column.push(...part);
     else columns.push(part);
   }
@@ -144,6 +148,29 @@ function isProse(texts: readonly PlacedText[]): boolean {
     .slice(1)
     .filter((next, index) => (widths[index] ?? 0) + Math.max(firstWordOf(next), room) > widest);
   return widest > NARROWEST_COLUMN && full.length > (lines.length - 1) / 2;
+}
+
+/** A spreadsheet program draws the wrapped cells of a table after all others. Some of its `rows` reach over them. */
+function areCellsOf(
+  table: readonly PlacedText[],
+  texts: readonly PlacedText[],
+  rows: readonly (readonly Span[])[],
+): boolean {
+  const isTable = (some: readonly PlacedText[]) => rowsIn(some).length >= linesOf(some).length / 2;
+  const spans = [table, texts].map(spanOf);
+  const reachesOverBoth = (row: readonly Span[]) =>
+    spans.every((span) => row.some((cell) => overlap(cell, span)));
+  return isTable(table) && !isTable(texts) && rows.some(reachesOverBoth);
+}
+
+/** Of several cells, which the page draws one after the other. */
+function rowsIn(texts: readonly PlacedText[]): Line[] {
+  const cells = withJustifiedLinesJoined(texts, linesOf(texts));
+  const places = new Map(cells.map((cell, place) => [cell, place]));
+  return linesOf(cells).filter((line) => {
+    const own = line.map((cell) => places.get(cell) ?? 0);
+    return !isOneCell(line) && Math.max(...own) - Math.min(...own) < line.length;
+  });
 }
 
 const tablesOf = (texts: readonly PlacedText[], before?: Table, isPicture = false): Table[] =>

@@ -643,6 +643,61 @@ test("cells that are drawn after all others stand in their rows, below the title
   ]);
 });
 
+test.each([
+  ["top", 0],
+  ["middle", 1 / 2],
+  ["bottom", 1],
+])("wrapped texts that are drawn after all other cells stand in their rows, set to the %s", (_, share) => {
+  const rows = [
+    ["1", "Mill Lane", "4.20", ["The driver passed the", "stop in the rain."]],
+    ["2", "Oak Road", "7.10", []],
+    ["3", "Pine Street", "3.50", ["Late by twenty minutes", "on three days of the", "same week."]],
+    ["4", "Elm Close", "9.90", ["The heating was off", "for the whole trip."]],
+    ["5", "High Street", "1.80", ["Wants the fare back,", "since it was late."]],
+  ] as const;
+  const head = ["No.", "Stop", "Fare", "What happened"];
+  const cellAt = (text: string, column: number, y: number) =>
+    placedAt(text, [0, 30, 110, 150][column] ?? 0, y);
+  const plain = head.map((text, column) => cellAt(text, column, 0));
+  const wrapped: typeof plain = [];
+  let top = 14;
+  for (const [number, stop, fare, lines] of rows) {
+    const height = 12 * Math.max(0, lines.length - 1);
+    plain.push(...[number, stop, fare].map((text, column) => cellAt(text, column, top + share * height)));
+    wrapped.push(...lines.map((text, at) => cellAt(text, 3, top + 12 * at)));
+    top += height + 14;
+  }
+  const [first, , ...body] = pageText([...plain, ...wrapped], undefined).text.split("\n");
+  const shown = rows.map(([number, stop, fare, lines]) => [number, stop, fare, lines.join(" ")]);
+  expect([first, ...body]).toEqual([head, ...shown].map((cells) => `| ${cells.join(" | ")} |`));
+});
+
+test("two lists beside each other stay apart below a line that reaches over both", () => {
+  const list = (shelf: string, left: number) =>
+    ["Kites", "Rivers", "Bridges", "Old songs"].flatMap((title, row) => [
+      placedAt(title, left, 20 + 15 * row),
+      placedAt(`${shelf}${row}`, left + 80, 20 + 15 * row),
+      placedAt("Hall", left + 110, 20 + 15 * row),
+    ]);
+  const heading = [placedAt("December", 0, 0), placedAt("New books", 200, 0)];
+  const { text } = pageText([...heading, ...list("A", 0), ...list("B", 180)], undefined);
+  expect(text).toContain("\n| Rivers | B1 | Hall |\n");
+});
+
+test("a first row with nothing but its last figure is no justified line below the headings", () => {
+  const rows = [
+    ["Item", "Mon", "Tue", "Wed", "Thu", "Fri"],
+    ["Pens", "", "", "", "", "264"],
+    ["Paper", "145", "", "158", "", ""],
+    ["Glue", "", "106", "174", "", "187"],
+  ];
+  const cells = rows.flatMap((row, at) =>
+    row.flatMap((text, column) => (text ? placedAt(text, column && 60 + 40 * column, 14 * at) : [])),
+  );
+  const [head, , ...body] = pageText(cells, undefined).text.split("\n");
+  expect([head, ...body]).toEqual(rows.map((row) => `| ${row.join(" | ")} |`));
+});
+
 test("the second column of a worksheet is no part of the rows in the first", () => {
   const questions = ["Give a proof", "Name the law", "Draw a graph", "Find the sum"];
   const column = (from: number, left: number) =>

@@ -49,14 +49,58 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
     if (stack && figure) stack.whole = stack.lines.reduce(withLine);
     for (const next of figure ? [figure, line] : [line]) stacks.push({ whole: next, lines: [next] });
   }
-  const wholes = stacks.map(({ whole }) => whole);
-  return stacks.flatMap(({ whole, lines }) => {
+  const cut = stacks.flatMap((stack) => cutByRows(stack, stacks));
+  const wholes = cut.map(({ whole }) => whole);
+  return cut.flatMap((stack, position) => {
+    const { whole, lines } = stack;
     if (lines.length === 1 || !standsInOneRow(whole, wholes)) return lines;
-    if (!isBelowHeading(lines, wholes)) return { ...whole, lines };
+    if (isDrawnAfterRow(stack, wholes.slice(0, position)) || !isBelowHeading(lines, wholes))
+      return { ...whole, lines };
     const [heading, ...cell] = lines;
     return heading && isFirstApart(lines) ? [heading, { ...cell.reduce(withLine), lines: cell }] : lines;
   });
 }
+
+/**
+ * A spreadsheet program draws the wrapped cells of a column after all others, with hardly more room between two of them than
+ * between two lines. The rows beside them tell which lines are one cell: all are aligned at the top, the middle or the bottom.
+ */
+function cutByRows(stack: Stack, all: readonly Stack[]): Stack[] {
+  const { whole, lines } = stack;
+  if (lines.length === 1) return [stack];
+  const slack = SAME_LINE * whole.fontSize;
+  const rows = all
+    .filter((other) => other.lines.length === 1 && !overlap(other.whole, whole))
+    .map((other) => other.whole.y)
+    .filter((y) => y >= whole.y - slack && y <= whole.lastY + slack)
+    .sort((one, other) => one - other)
+    .filter((y, index, places) => index === 0 || y - (places[index - 1] ?? y) > slack);
+  if (rows.length < 2) return [stack];
+  const [cells] = [0, 1 / 2, 1]
+    .flatMap((share) => [cellsBeside(rows, lines, share) ?? []])
+    .filter(({ length }) => length > 0)
+    .sort((one, other) => roomBetween(other) - roomBetween(one));
+  return cells?.map((own) => ({ whole: own.reduce(withLine), lines: own })) ?? [stack];
+}
+
+/** One for each row, which stands beside it at `share` of its height. Null where that leaves a line or a row. */
+function cellsBeside(
+  [row, ...further]: readonly number[],
+  lines: readonly PlacedText[],
+  share: number,
+): PlacedText[][] | null {
+  const [first] = lines;
+  if (row === undefined || !first) return row === undefined && !first ? [] : null;
+  for (const [at, { y, fontSize }] of lines.entries()) {
+    if (Math.abs(first.y + share * (y - first.y) - row) > (SAME_LINE / 2) * fontSize) continue;
+    const others = cellsBeside(further, lines.slice(at + 1), share);
+    if (others) return [lines.slice(0, at + 1), ...others];
+  }
+  return null;
+}
+
+const roomBetween = (cells: readonly (readonly PlacedText[])[]): number =>
+  Math.min(...cells.slice(1).map(([first], index) => (first?.y ?? 0) - (cells[index]?.at(-1)?.y ?? 0)));
 
 export function withLine(above: PlacedText, line: PlacedText): PlacedText {
   const between = CHINESE_BREAK.test(above.text.slice(-1) + line.text.charAt(0)) ? "" : " ";
@@ -83,6 +127,10 @@ function standsInOneRow(cell: PlacedText, all: readonly PlacedText[]): boolean {
     .sort((one, other) => one.left - other.left);
   return row.length > 1 && row.every(({ left }, position) => left > (row[position - 1]?.right ?? left - 1));
 }
+
+/** A heading is drawn before the row below it. */
+const isDrawnAfterRow = ({ whole, lines }: Stack, before: readonly PlacedText[]): boolean =>
+  before.some((text) => !overlap(text, whole) && lines.slice(1).some((line) => isSameLine(text, line)));
 
 /** By the line between two rows. Those of one cell stand evenly. */
 const isFirstApart = ([first, second, third]: readonly PlacedText[]): boolean =>
