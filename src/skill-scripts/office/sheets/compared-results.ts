@@ -1,4 +1,4 @@
-/* What some formulas of a workbook give in two states of it. Only computing tells, and that is LibreOffice's work. */
+/* What some formulas of a workbook give in several states of it. Only computing tells, and that is LibreOffice's work. */
 import { escapeXml } from "../../../shared/xml-text/index.ts";
 import type { Environment } from "../../base/index.ts";
 import { convertTogether, timeLimitMs } from "../libre-office.ts";
@@ -29,24 +29,23 @@ export interface State {
 
 type ResultFinder = (sheet: string, place: string) => string | undefined;
 
-/** Null without LibreOffice, or where it takes too long. */
-export async function resultsInBoth(
-  states: readonly [State, State],
+/** One for each state. Null without LibreOffice, or where it takes too long. */
+export async function resultsInEach(
+  states: readonly State[],
   env: Environment,
-): Promise<readonly [ResultFinder, ResultFinder] | null> {
-  const documents = [await toCompute(states[0]), await toCompute(states[1])];
-  // The change itself is done, and has to be written within the time of its call.
-  const endsAt = Date.now() + timeLimitMs(env) / 2;
+): Promise<readonly ResultFinder[] | null> {
+  const documents: Awaited<ReturnType<typeof toCompute>>[] = [];
+  for (const state of states) documents.push(await toCompute(state));
+  // The change itself is done, and has to be written within the time of its call, which may compute three times.
+  const endsAt = Date.now() + timeLimitMs(env) / 4;
   const computed = await convertTogether(documents, { to: ".xlsx", endsAt }, env).catch(() => null);
-  const [former, present] = await Promise.all(
-    (computed?.made ?? []).map(async (one) => one && resultsIn(await OfficePackage.open(one, "copy"))),
-  );
-  if (!former || !present) return null;
-  const finderIn =
-    ({ results }: typeof former): ResultFinder =>
-    (sheet, place) =>
-      results.get(sheet)?.get(place)?.value;
-  return [finderIn(former), finderIn(present)];
+  const finders: ResultFinder[] = [];
+  for (const one of computed?.made ?? []) {
+    if (!one) return null;
+    const { results } = await resultsIn(await OfficePackage.open(one, "copy"));
+    finders.push((sheet, place) => results.get(sheet)?.get(place)?.value);
+  }
+  return finders.length ? finders : null;
 }
 
 /** Only these formulas are worked out. The others have their results, and a long sheet of them would take a minute. */

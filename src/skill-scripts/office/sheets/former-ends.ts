@@ -7,25 +7,51 @@ import { isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import type { CellsFound, IsNew } from "./growing-ranges.ts";
 import { isReading, rowsReadBy, TOKENS } from "./moved-cells.ts";
 import { isFigure } from "./sheet-changes.ts";
-import { cellName, type SheetCell, scanSheet } from "./sheet-text.ts";
+import { cellName, columnNumber, type SheetCell, scanSheet } from "./sheet-text.ts";
 
 type Place = Pick<SheetCell, "column" | "row">;
 
-/** The cells with such a formula. `parts` names each sheet's part. */
-export async function formulasOnFormerEnds(
+/** In small letters, each with the new cell that follows a total, and else with none. */
+type Ends = ReadonlyMap<string, string>;
+
+/** `parts` names each sheet's part. */
+export async function formerEndsIn(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   changed: Iterable<string>,
   newRows: ReadonlySet<number>,
   isNew: IsNew,
-): Promise<CellsFound> {
-  /** With the new cell that follows a total. */
+): Promise<Ends> {
   const ends = new Map<string, string>();
   for (const sheet of newRows.size ? changed : []) {
     const xml = await workbook.text(parts.get(sheet) ?? "");
     for (const [cell, next] of formerEnds(xml, newRows, ({ column, row }) => isNew(sheet, column, row)))
       ends.set(`${sheet}!${cell}`.toLowerCase(), next && `${sheet}!${next}`.toLowerCase());
   }
+  return ends;
+}
+
+/** The first of the new rows below each list that had its end above them. */
+export function rowsBelowEnds(ends: Ends, sheets: Iterable<string>, isNew: IsNew) {
+  const found = new Map<string, { readonly sheet: string; readonly at: number }>();
+  for (const sheet of sheets)
+    for (const [end, next] of ends) {
+      const [, letters = "", row] = /!([a-z]+)(\d+)$/.exec(end) ?? [];
+      const at = Number(row) + 1;
+      if (next || !end.startsWith(`${sheet.toLowerCase()}!`) || !isNew(sheet, columnNumber(letters), at))
+        continue;
+      found.set(`${sheet}!${at}`, { sheet, at });
+    }
+  return [...found.values()];
+}
+
+/** The cells with a formula that reads one of them. */
+export async function formulasOnFormerEnds(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  ends: Ends,
+  isNew: IsNew,
+): Promise<CellsFound> {
   const rows = [...new Set([...ends.keys()].map((end) => Number(/\d+$/.exec(end)?.[0])))];
   const reading = (some: readonly number[]) => new RegExp(`[a-z]\\$?(?:${some.join("|")})(?!\\d)`, "i");
   const hint = reading(rows);

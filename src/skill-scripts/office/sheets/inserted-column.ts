@@ -2,9 +2,10 @@ import type { Document } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
+import { namedAreas } from "./counted-places.ts";
 import { continuedFormula, formulasByPlace, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { type CellsFound, RANGES, readRange, sheetsOfTables } from "./growing-ranges.ts";
-import { formulaAfter } from "./moved-cells.ts";
+import { areasIn, formulaAfter } from "./moved-cells.ts";
 import { type Change, isFigure, isFormula } from "./sheet-changes.ts";
 import {
   attributeOf,
@@ -13,6 +14,8 @@ import {
   type Insertion,
   type SheetCell,
   scanSheet,
+  textOfCell,
+  textsInCommon,
 } from "./sheet-text.ts";
 
 const WIDTH = /<(?:[\w.-]+:)?col\s[^>]*>/g;
@@ -318,37 +321,75 @@ export function columnsGoingOnRight(xml: string, columns: readonly number[]): nu
 
 const MAX_LISTED = 20;
 
-/** The formulas that show the column which was the latest one until now. */
-export function formulasOnColumnBeside(
-  xml: string,
-  sheet: string,
+/** The formulas that show the column which was the latest one until now, by its place, by a name, or by its heading. */
+export async function formulasOnColumnBeside(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
   { sheet: changed, at, isFirst }: Insertion,
   /** Cells such as a summary's own column of that month. The new one stands beside them. */
   goingOn: ReadonlySet<string>,
-): [place: string, formula: string][] {
+): Promise<[place: string, formula: string][]> {
   const latest = isFirst ? at + 1 : at - 1;
-  const withFormula: SheetCell[] = [];
-  scanSheet(xml, { cell: (cell) => cell.formula && withFormula.push(cell) });
-  const formulas = new SheetFormulas(withFormula);
-  const found: Parameters<typeof formulasByPlace>[1][number][] = [];
-  for (const cell of withFormula) {
-    const { column, row } = cell;
-    const isBeside = sheet === changed && (column === at || column === latest);
-    const text =
-      (!isBeside && !goingOn.has(`${sheet}!${cellName(column, row)}`) && formulas.textOf(cell)) || "";
-    if (!text.includes(columnLetters(latest))) continue;
+  const areas = await namedAreas(workbook, parts);
+  const table = await workbook.text(parts.get(changed) ?? "");
+  const [heading, newHeading] = headingsOf(table, [latest, at], await textsInCommon(workbook));
+  const isNaming = (text: string, sheet: string, place: number) => {
+    const [own, after] = [place, place + 1].map((one) =>
+      formulaAfter(text, sheet, { sheet: changed, isColumn: true, at: one, count: 1 }),
+    );
+    return own !== after;
+  };
+  const isOnLatest = (formula: string, sheet: string) => {
+    const text = formula
+      .replace(OF_ITS_ROW, "$1")
+      .replace(NAMED, (name) => areas.get(name.toLowerCase()) ?? name);
+    const quoted = (one = "") => one !== "" && text.toLowerCase().includes(`"${one}"`);
+    if (quoted(heading) && !quoted(newHeading))
+      return areasIn(text, sheet).some(
+        (area) =>
+          area.sheet === changed.toLowerCase() && area.fromColumn <= latest && latest <= area.toColumn,
+      );
+    if (!text.includes(columnLetters(latest))) return false;
     // A range over several columns takes the new one in.
     const single = text.replace(RANGES, (reference) => {
       const range = readRange(reference);
       return range?.fromColumn === range?.toColumn ? reference : "";
     });
-    const isNaming = (place: number) => {
-      const [own, after] = [place, place + 1].map((one) =>
-        formulaAfter(single, sheet, { sheet: changed, isColumn: true, at: one, count: 1 }),
-      );
-      return own !== after;
-    };
-    if (isNaming(latest) && !isNaming(at)) found.push({ column, row, text });
+    return isNaming(single, sheet, latest) && !isNaming(single, sheet, at);
+  };
+  const found: [string, string][] = [];
+  for (const [sheet, part] of parts) {
+    const withFormula: SheetCell[] = [];
+    scanSheet(await workbook.text(part), { cell: (cell) => cell.formula && withFormula.push(cell) });
+    const formulas = new SheetFormulas(withFormula);
+    const cells = withFormula.flatMap((cell) => {
+      const { column, row } = cell;
+      const isBeside = sheet === changed && (column === at || column === latest);
+      if (isBeside || goingOn.has(`${sheet}!${cellName(column, row)}`)) return [];
+      const text = formulas.textOf(cell) ?? "";
+      return isOnLatest(text, sheet) ? { column, row, text } : [];
+    });
+    for (const group of formulasByPlace(sheet, cells)) found.push(group);
   }
-  return formulasByPlace(sheet, found);
+  return found;
+}
+
+/** Such as `Sales[[#This Row],[Nov]]`. */
+const OF_ITS_ROW = /\[\[#[^\]]*\],\s*(\[[^[\]]*\])\]/g;
+/** A name, or a column of a table. */
+const NAMED = /[\p{L}_][\p{L}\p{N}_.]*(?:\[[^[\]]*\])?(?![\p{L}\p{N}_.!(])/gu;
+
+/** The last text above the figures of each column, in small letters. */
+function headingsOf(xml: string, columns: readonly number[], shared: readonly string[]): string[] {
+  const headings = columns.map(() => "");
+  const begun = new Set<number>();
+  scanSheet(xml, {
+    cell: (cell) => {
+      const index = columns.indexOf(cell.column);
+      if (index < 0 || cell.isBlank || begun.has(index)) return;
+      if (isFigure(cell)) begun.add(index);
+      else headings[index] = textOfCell(cell, xml, shared).toLowerCase();
+    },
+  });
+  return headings;
 }

@@ -4,8 +4,9 @@
  */
 import type { Environment } from "../../base/index.ts";
 import type { OfficePackage } from "../office-package.ts";
-import { isAlike, OF_THE_MOMENT, resultsInBoth, shownChange } from "./compared-results.ts";
+import { isAlike, OF_THE_MOMENT, resultsInEach, shownChange } from "./compared-results.ts";
 import { SheetFormulas } from "./formulas.ts";
+import type { Area } from "./moved-cells.ts";
 import type { SortedRows } from "./paired-lists.ts";
 import { cellName, type SheetCell, scanSheet, sheetParts } from "./sheet-text.ts";
 import { areaReader } from "./unknown-results.ts";
@@ -32,7 +33,7 @@ export async function resultsOfOtherOrder(
     { content, asked },
     { content: after, asked },
   ] as const;
-  const [former, present] = (await resultsInBoth(states, env)) ?? [];
+  const [former, present] = (await resultsInEach(states, env)) ?? [];
   if (!former || !present) return [];
   return [...asked].flatMap(([sheet, formulas]) =>
     [...formulas].flatMap(([place, formula]): [string, string][] => {
@@ -43,10 +44,10 @@ export async function resultsOfOtherOrder(
   );
 }
 
-/** Those among the sorted rows go along with their own. */
-async function formulasThatMayDiffer(
+/** Those among the rows or columns that change their places go along with their own. */
+export async function formulasThatMayDiffer(
   workbook: OfficePackage,
-  sorted: readonly SortedRows[],
+  sorted: readonly Area[],
 ): Promise<Formulas> {
   const parts = await sheetParts(workbook);
   const areasIn = await areaReader(workbook, parts);
@@ -74,7 +75,7 @@ async function formulasThatMayDiffer(
 
 type Areas = NonNullable<ReturnType<Awaited<ReturnType<typeof areaReader>>>>;
 
-const isCrossing = ({ sheet, columns, rows }: Areas[number], sorted: SortedRows) =>
+const isCrossing = ({ sheet, columns, rows }: Areas[number], sorted: Area) =>
   sheet === sorted.sheet &&
   rows[0] <= sorted.toRow &&
   rows[1] >= sorted.fromRow &&

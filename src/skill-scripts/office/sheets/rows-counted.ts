@@ -5,7 +5,7 @@
  */
 import type { Environment } from "../../base/index.ts";
 import { OfficePackage } from "../office-package.ts";
-import { isAlike, OF_THE_MOMENT, resultsInBoth, type State, shownChange } from "./compared-results.ts";
+import { isAlike, OF_THE_MOMENT, resultsInEach, type State, shownChange } from "./compared-results.ts";
 import { argumentsIn, COUNTING, namedAreas } from "./counted-places.ts";
 import { formulasByPlace, isShared, SheetFormulas } from "./formulas.ts";
 import { readRange } from "./growing-ranges.ts";
@@ -95,7 +95,7 @@ export async function formulasThatCount(
 }
 
 /** The first, the last, and others between them. */
-function someOf(place: string, sheet: string): Place[] {
+export function someOf(place: string, sheet: string): Place[] {
   const {
     fromColumn: column = 0,
     fromRow = 0,
@@ -207,6 +207,12 @@ const OTHERS_BESIDE = "other names stand beside these rows now";
 /** Of all sheets together. It takes about two seconds to compute so many twice. */
 const MOST_CHARS = 4_000_000;
 
+export async function isQuicklyComputed(workbook: OfficePackage): Promise<boolean> {
+  let size = 0;
+  for (const part of (await sheetParts(workbook)).values()) size += (await workbook.text(part)).length;
+  return size <= MOST_CHARS;
+}
+
 type Moves = readonly (readonly { readonly from: Place; readonly to: Place }[])[];
 
 /** For each group, some that differ. Null without LibreOffice, and for a large workbook, which would take it too long. */
@@ -216,11 +222,7 @@ async function changedResults(
   workbook: OfficePackage,
   env: Environment,
 ): Promise<string[] | null> {
-  const parts = await sheetParts(workbook);
-  const sizes = await Promise.all(
-    [...parts.values()].map(async (part) => (await workbook.text(part)).length),
-  );
-  if (sizes.reduce((sum, size) => sum + size, 0) > MOST_CHARS) return null;
+  if (!(await isQuicklyComputed(workbook))) return null;
   const [before, after] = [new Map<string, Set<string>>(), new Map<string, Set<string>>()];
   const add = (asked: typeof before, { sheet, column, row }: Place) =>
     asked.set(sheet, (asked.get(sheet) ?? new Set<string>()).add(cellName(column, row)));
@@ -234,7 +236,7 @@ async function changedResults(
     { content, asked: before, isEmptied },
     { content: moved, asked: after },
   ] as const;
-  const [former, present] = (await resultsInBoth(states, env)) ?? [];
+  const [former, present] = (await resultsInEach(states, env)) ?? [];
   if (!former || !present) return null;
   return moves.map((ofGroup) =>
     ofGroup

@@ -28,11 +28,12 @@ import { addChart } from "./charts.ts";
 import { coloursOfOtherValues } from "./colours-of-values.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
 import { formulasReadingElsewhere } from "./counted-places.ts";
+import { formulasCountingToFormer } from "./counting-to-former.ts";
 import { textsCutOff, withRoomBesideNew, withRoomInUsualColumns } from "./cut-off-texts.ts";
 import { dressCells, dressColumn } from "./dressed-cells.ts";
 import { renewFigures } from "./figures-in-charts.ts";
 import { filtersToApply, widenFilter } from "./filters.ts";
-import { formulasOnFormerEnds } from "./former-ends.ts";
+import { formerEndsIn, formulasOnFormerEnds, rowsBelowEnds } from "./former-ends.ts";
 import { formerRows } from "./former-rows.ts";
 import { formulasByPlace, SheetFormulas } from "./formulas.ts";
 import { growCharts, growPickedCells, placeOfChart } from "./growing-charts.ts";
@@ -389,6 +390,7 @@ async function changeAll(
     goingOn,
     sections,
     fromOthers,
+    env,
   );
   const changed = await Promise.all((count ? [...parts.values()] : []).map((part) => workbook.text(part)));
   const between: [string, string][] = [];
@@ -798,17 +800,20 @@ async function formulasLeft(
   goingOn: ReadonlySet<string>,
   { isComplete, lacking }: NewSections,
   fromOthers: RowsTaken,
+  env: Environment,
 ) {
   const onColumnBeside: [string, string][] = [];
-  for (const { sheet, start: at, isFirst } of [...newColumns, ...further])
-    for (const [name, part] of parts)
-      for (const found of formulasOnColumnBeside(
-        await workbook.text(part),
-        name,
-        { sheet, at, count: 1, isFirst },
-        goingOn,
-      ))
-        onColumnBeside.push(found);
+  for (const { sheet, start: at, isFirst } of [...newColumns, ...further]) {
+    const column = { sheet, at, count: 1, isFirst };
+    for (const found of await formulasOnColumnBeside(workbook, parts, column, goingOn))
+      onColumnBeside.push(found);
+  }
+  // Before all others, what counts to the first column finds the new one there.
+  const latest = [...newColumns, ...further].flatMap(({ sheet, start: at, isFirst }) =>
+    isFirst ? [] : { sheet, at, isColumn: true },
+  );
+  for (const found of await formulasCountingToFormer(workbook, parts, latest, goingOn, env))
+    onColumnBeside.push(found);
   const above = await formulasEndingAbove(workbook, parts, goingOnBelow, isNewOrOpen);
   for (const [sheet, cells] of above)
     above.set(
@@ -821,11 +826,10 @@ async function formulasLeft(
     const others = oneByOne.get(sheet)?.filter(({ column, row }) => !isNamed.has(cellName(column, row)));
     oneByOne.set(sheet, others ?? []);
   }
-  const endingAbove = formulasOf(
-    above,
-    await formulasOnFormerEnds(workbook, parts, requests.keys(), rows, isNew),
-    oneByOne,
-  );
+  const ends = await formerEndsIn(workbook, parts, requests.keys(), rows, isNew);
+  const endingAbove = formulasOf(above, await formulasOnFormerEnds(workbook, parts, ends, isNew), oneByOne);
+  const latestRows = rowsBelowEnds(ends, requests.keys(), isNew);
+  const countingToRows = await formulasCountingToFormer(workbook, parts, latestRows, goingOn, env);
   const inTables = newColumns
     .filter(({ isLeftOut }) => !isLeftOut)
     .map((column) => formulasNamingBeside(workbook, parts, column));
@@ -859,7 +863,7 @@ async function formulasLeft(
     ...listed("formulasOnColumnBeside", onColumnBeside),
     ...(await readingElsewhere(workbook, parts, insertions, fromOthers)),
     ...listed("sumsGrownElsewhere", formulasOf(await sumsGrownElsewhere(workbook, parts, insertions))),
-    ...listed("formulasEndingAbove", [...endingAbove, ...names.above]),
+    ...listed("formulasEndingAbove", [...endingAbove, ...countingToRows, ...names.above]),
     ...listed("formulasEndingBeside", [...endingBeside, ...names.beside]),
     ...(reachingOver.length && { formulasStillTakingItIn: listedCells(reachingOver) }),
   };
