@@ -44,7 +44,7 @@ export const cellName = (column: number, row: number) => `${columnLetters(column
  * the last are in groups.
  */
 export const FORMULA_TOKENS =
-  /"(?:[^"]|"")*"|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|'(?:[^']|'')*'|(?<![\w.\\])(\$?)([a-z]{1,3})(\$?)(\d{1,7})(?![\w.(\\])|[\w.\\]+/gi;
+  /"(?:[^"]|"")*"|\[(?:'.|[^'[\]]|\[(?:'.|[^'[\]])*\])*\]|'(?:[^']|'')*'|(?<![\w.\\])(\$?)([a-z]{1,3})(\$?)(\d{1,7})(?![\w.(\\!])|[\w.\\]+/gi;
 
 /** What a formula becomes when its cell is copied so many columns and rows away. */
 export function shiftedFormula(formula: string, columns: number, rows: number): string {

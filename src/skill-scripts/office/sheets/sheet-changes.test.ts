@@ -623,6 +623,19 @@ test("the start month that all months count from is no end of a list, and a bala
   expect(answer.formulasEndingAbove).toEqual({ "Months!C5": "=Rates!$B$3*2" });
 });
 
+test("a column that repeats a list lacks no new row, also where its sheet is called like a cell", async () => {
+  const rows = [2, 3, 4].map((row) => [`P${row}`, 8, { formula: `Wk1!B${row}*2` }]);
+  const sheets = {
+    Wk1: (sheet: ExcelJS.Worksheet) =>
+      void sheet.addRows([["Who", "Hours"], ...rows.map((row) => row.slice(0, 2))]),
+    Pay: (sheet: ExcelJS.Worksheet) => void sheet.addRows([["Who", "Days", "Pay"], ...rows]),
+  };
+  const added = { "Wk1!A5": [["P5", 7]], "Pay!A5": [["P5", 7]] };
+  const { answer } = await changedBook(sheets, added);
+  expect(answer.formulasFilledDown).toEqual(["Pay!C5"]);
+  expect(answer.formulasEndingAbove).toBeUndefined();
+});
+
 test("sums elsewhere are named that end above rows of the user's own, but not those of a quarter that is over", async () => {
   const totals = { formula: "SUM(B2:B7)" };
   const sheets = {
