@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, it } from "vitest";
@@ -57,6 +57,7 @@ function desk(askWhether = judge) {
       lines = 1,
       isSavedAnew = false,
       isAllNew = false,
+      isTideSavedToo = false,
       sessionId = "s1",
     } = {},
   ) => {
@@ -75,6 +76,12 @@ function desk(askWhether = judge) {
       const written = isSavedAnew ? `${file}~` : file;
       writeFileSync(written, `${isAllNew ? "" : found}${`${TYPED} ${count}\n`.repeat(lines)}`);
       renameSync(written, file);
+      if (isTideSavedToo) {
+        // The disk gives it the number that the other one had until now.
+        const tide = path.join(folder, `tide.${typedIn}`);
+        writeFileSync(`${tide}~`, `${readFileSync(tide, "utf8")}${TYPED} ${count}\n`);
+        renameSync(`${tide}~`, tide);
+      }
     }
     await end();
     const calls = [{ id: turnId, startedAt, endedAt: Date.now(), input }];
@@ -105,7 +112,11 @@ function desk(askWhether = judge) {
   };
   const typed = (file: string) => readFileSync(path.join(folder, file), "utf8").match(/typed by hand \d/g);
   const status = () => run(folder, "git status --short");
-  return { rename, rejectAll, userCommits, typed, status };
+  const texts = () => {
+    const files = readdirSync(folder).filter((name) => /^(rota|tide)/.test(name));
+    return Object.fromEntries(files.map((name) => [name, readFileSync(path.join(folder, name), "utf8")]));
+  };
+  return { rename, rejectAll, userCommits, typed, status, texts };
 }
 
 it("keeps what the user has typed in a renamed file when the same renaming is rejected again", async () => {
@@ -188,4 +199,14 @@ it("takes back to the last commit a name that the files had on their way there",
   await rename("org", "md", { by: "git mv" });
   await rejectAll();
   expect(status()).toBe("");
+});
+
+it("gives no file the text of another one when the user saves several as new files, though the disk gives their numbers again", async () => {
+  const { rename, rejectAll, texts } = desk();
+  await rename("txt", "md");
+  await rejectAll();
+  await rename("txt", "org", { typedIn: "org", isSavedAnew: true, isTideSavedToo: true });
+  await rejectAll();
+  const withTyped = (name: string) => `${numberedLines(12, name)}${TYPED} 2\n`;
+  expect(texts()).toEqual({ "rota.txt": withTyped("rota"), "tide.txt": withTyped("tide") });
 });

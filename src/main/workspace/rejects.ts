@@ -298,7 +298,8 @@ export class Rejects {
       ? waiting.filter((change) => named && requestOf(change) === requestOf(named))
       : waiting;
     /** Where the files stand, and through where they were moved. */
-    const places = new Set(filePaths.map((filePath) => this.#parts.records.locate(sessionId, filePath)));
+    const asked = new Set(filePaths.map((filePath) => this.#parts.records.locate(sessionId, filePath)));
+    const places = new Set(asked);
     const errors = new Map<string, string>();
     /** Where each of the files stands after the turns that were taken back, and what the last of these has made of it. */
     const files = filePaths.map((filePath) => ({
@@ -316,7 +317,11 @@ export class Rejects {
       mayHoldTyped: false,
     }));
     for (const turn of distinct(open.map(({ entry }) => entry.turnId)).reverse()) {
-      const meant = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
+      const found = open.filter(({ location, entry }) => entry.turnId === turn && places.has(location));
+      // What may be the user's altogether stays under its earlier name, as it would have stayed without the renaming.
+      const isApart = ({ location, entry }: Change) => entry.userWork === "unclear" && !asked.has(location);
+      for (const { location } of found.filter(isApart)) places.delete(location);
+      const meant = found.filter((change) => !isApart(change));
       const blockedBy = (change: Change) => placesOf(change).flatMap((place) => errors.get(place) ?? [])[0];
       const free = meant.filter((change) => !blockedBy(change));
       // A moved file stays whole, whichever of its places is taken.

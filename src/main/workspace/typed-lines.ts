@@ -50,13 +50,20 @@ export class TypedLines {
 
   /** `nextOf` answers the name that a file got after this one. */
   followRenamed(nextOf: (location: string) => string | undefined): void {
-    for (const known of [this.#seen, this.#lines] as Map<string, unknown>[])
-      for (const [location, one] of [...known]) {
-        const next = nextOf(location);
-        if (!next || known.has(next) || statOrNull(location)) continue;
-        known.delete(location);
-        known.set(next, one);
-      }
+    const nextOfGone = (location: string) => (statOrNull(location) ? undefined : nextOf(location));
+    for (const [location, one] of [...this.#seen]) {
+      const next = nextOfGone(location);
+      if (!next || this.#seen.has(next)) continue;
+      this.#seen.delete(location);
+      this.#seen.set(next, one);
+    }
+    for (const location of [...this.#lines.keys()]) {
+      const [next, lines = []] = [nextOfGone(location), this.#lines.get(location)];
+      if (!next) continue;
+      this.#lines.delete(location);
+      // It may be back where the user had typed before.
+      this.#lines.set(next, new Map([...(this.#lines.get(next) ?? []), ...lines]));
+    }
   }
 
   /** New files as a command has left them, but for those that have not changed since they were last seen. */

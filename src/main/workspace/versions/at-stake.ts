@@ -71,8 +71,7 @@ export async function findAtStake<Losing extends LosingFile>(
   const places = [...gone, ...whole];
   const moved = await findMoved(store, root, places, stored);
   const known = new Set([...moved].flat());
-  const then = { id: revision, stored, savedAt: before.since };
-  const renamed = await findRenamed(store, root, { ...then, touched: places, known });
+  const renamed = await findRenamed(store, root, { id: revision, stored, touched: places, known });
   for (const place of [...moved.values(), ...renamed.keys()]) {
     const one = byPlace.get(place);
     if (one) atStake.add(one);

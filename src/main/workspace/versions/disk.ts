@@ -31,6 +31,24 @@ const [lstatOf, readWhole] = [promisify(lstat), promisify(readFile)];
 /** Links are not followed. */
 export const examine = (absolute: string): Promise<Stats | null> => unlessMissing(lstatOf(absolute));
 
+export interface BornFile {
+  /**
+   * The same as long as the file lasts, whatever its name is and whatever is written to it. Null where the disk does not tell when it
+   * was born: a number alone goes to the next new file once the first is deleted.
+   */
+  readonly id: string | null;
+  /** 0 where the disk does not tell. */
+  readonly bornAt: number;
+}
+
+/** Numbers on Windows are too long to be told without `bigint`. */
+export async function examineBorn(absolute: string): Promise<BornFile | null> {
+  const stats = await unlessMissing(lstatOf(absolute, { bigint: true }));
+  if (!stats) return null;
+  const { dev, ino, birthtimeNs } = stats;
+  return { id: birthtimeNs > 0n ? `${dev}:${ino}:${birthtimeNs}` : null, bornAt: Number(birthtimeNs) / 1e6 };
+}
+
 /** A loop of links leads nowhere. */
 const unlessUnreachable = nullOn("ENOENT", "ENOTDIR", "ELOOP", "EACCES", "EPERM");
 

@@ -1,5 +1,6 @@
 import path from "node:path";
-import { examine, mapFew } from "./disk.ts";
+import { type BornFile, examineBorn, mapFew } from "./disk.ts";
+import { CLOCK_STEP_MS } from "./policy.ts";
 import type { StoredFiles } from "./store.ts";
 
 /** Before each command it is looked at them, and nobody types in a thousand photos. */
@@ -7,8 +8,9 @@ const MOST_FOLLOWED = 200;
 
 interface Followed {
   readonly from: string;
-  /** By which the disk knew it at the last look. */
-  readonly id: number;
+  /** As it stood at the last look. */
+  readonly file: BornFile;
+  readonly seenAt: number;
 }
 
 /**
@@ -19,21 +21,41 @@ export class FollowedNames {
   readonly #files = new Map<string, Followed>();
   /** Those that files had on their way, each with the next one. */
   readonly #passed = new Map<string, string>();
+  /** By their former names, where files stood that the last search has found nowhere. Their content may tell where they are. */
+  #lost: ReadonlyMap<string, string> = new Map();
 
-  /** Before a command, since nothing but the disk's number leads from the present name to the next. */
+  /** Before a command, since nothing but what the disk tells leads from the present name to the next. */
   async look(root: string): Promise<void> {
-    await this.note(root, new Map([...this.#files].map(([to, { from }]) => [to, from])));
+    const standing = await mapFew([...this.#files], async ([to, { from }]) => {
+      return this.#isStill(to, await examineBorn(path.join(root, to))) ? [[to, from] as const] : [];
+    });
+    await this.note(root, new Map(standing.flat()));
+  }
+
+  /** An editor may have written it anew. What is older than the last look, and another file, has come there from elsewhere. */
+  #isStill(place: string, present: BornFile | null | undefined): boolean {
+    const known = this.#files.get(place);
+    if (!known || !present) return false;
+    if (present.id !== null && present.id === known.file.id) return true;
+    const isOther = [...this.#files.values()].some(({ file }) => file.id !== null && file.id === present.id);
+    const isNew = present.bornAt === 0 || present.bornAt >= known.seenAt - CLOCK_STEP_MS;
+    // Some systems give what takes a file's place the time of its birth.
+    return !isOther && (isNew || present.bornAt === known.file.bornAt);
   }
 
   /** The former names by the present ones. */
   async note(root: string, renamed: ReadonlyMap<string, string>): Promise<void> {
     await mapFew([...renamed].slice(0, MOST_FOLLOWED), async ([to, from]) => {
-      const stats = await examine(path.join(root, to));
-      if (!stats) return;
+      const seenAt = Date.now();
+      const file = await examineBorn(path.join(root, to));
+      if (!file) return;
       this.#files.delete(to);
-      this.#files.set(to, { from, id: stats.ino });
+      this.#files.set(to, { from, file, seenAt });
       this.#passed.delete(to);
+      const place = this.#lost.get(from);
+      if (place && place !== to) this.#passed.set(place, to);
     });
+    this.#lost = new Map();
     for (const first of [...this.#files.keys()].slice(0, -MOST_FOLLOWED)) this.#files.delete(first);
   }
 
@@ -56,26 +78,32 @@ export class FollowedNames {
 
   /** The former names of new files, by the present ones. `stored` are those of the version. */
   async find(root: string, touched: readonly string[], stored: StoredFiles["stored"]) {
-    const found = new Map<string, string>();
+    const [found, lost] = [new Map<string, string>(), new Map<string, string>()];
+    this.#lost = lost;
     const held = new Set(touched.filter((one) => stored.has(one)));
     const known = [...this.#files].filter(([, { from }]) => held.has(from));
     if (known.length === 0) return found;
-    const numberOf = async (one: string) => [one, (await examine(path.join(root, one)))?.ino] as const;
-    const standing = new Map(await mapFew([...held], numberOf));
+    const lookAt = async (one: string) => [one, await examineBorn(path.join(root, one))] as const;
+    const standing = new Map(await mapFew([...held], lookAt));
     const fresh = new Map(
       await mapFew(
         touched.filter((one) => !stored.has(one)),
-        numberOf,
+        lookAt,
       ),
     );
-    const places = new Map([...fresh].flatMap(([one, number]) => (number ? [[number, one]] : [])));
-    for (const [place, { from, id }] of known) {
-      const isBack = standing.get(from) !== undefined;
-      const to = fresh.get(place) ? place : standing.get(from) === id ? from : places.get(id);
-      if (to && !isBack) found.set(to, from);
+    const places = new Map([...fresh].flatMap(([one, file]) => (file?.id ? [[file.id, one]] : [])));
+    const isStill = new Set(
+      known.flatMap(([place]) => (this.#isStill(place, fresh.get(place)) ? place : [])),
+    );
+    for (const [place, { from, file }] of known) {
+      const former = standing.get(from);
+      const isFormer = file.id !== null && former?.id === file.id;
+      const to = isStill.has(place) ? place : isFormer ? from : places.get(file.id ?? "");
+      if (to && !former) found.set(to, from);
       if (to === place) continue;
       this.#files.delete(place);
       if (to) this.#passed.set(place, to);
+      else lost.set(from, place);
     }
     return found;
   }

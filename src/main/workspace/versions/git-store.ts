@@ -21,6 +21,7 @@ import { GIT_BUDGET, HISTORY_LIMIT, isSafeRelativePath, ownDataIn } from "./poli
 import { blobsIn } from "./repository.ts";
 import {
   type Comparison,
+  type DiskId,
   differences,
   type FoundContent,
   type SaveOptions,
@@ -311,12 +312,16 @@ export class WorkspaceGit implements VersionStore {
     );
   }
 
-  async diskIds(paths: readonly string[]): Promise<ReadonlyMap<string, number>> {
+  async diskIds(paths: readonly string[]): Promise<ReadonlyMap<string, DiskId>> {
     const places = paths.map((one) => `:(literal)${one}`);
     const listed = await this.#vault.run(["ls-files", "--debug", "-z", "--", ...places]);
-    // Below each name stand five lines, and the third tells the file's number.
-    const entries = listed.matchAll(/([^\0]+)\0.*\n.*\n.*\tino: (\d+)\n.*\n.*\n/g);
-    return new Map([...entries].map(([, path = "", id]) => [path, Number(id)]));
+    // Below each name stand five lines: the first tells when the file last changed, and the third its number.
+    const entries = listed.matchAll(/([^\0]+)\0 *ctime: (\d+):(\d+)\n.*\n.*\tino: (\d+)\n.*\n.*\n/g);
+    return new Map(
+      [...entries].map(([, path = "", seconds, rest, number]) => {
+        return [path, { number: Number(number), changedAt: Number(seconds) * 1000 + Number(rest) / 1e6 }];
+      }),
+    );
   }
 
   /** With an index that has a version, and of these files what stands in `tree` now. */

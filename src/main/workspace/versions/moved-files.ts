@@ -4,7 +4,7 @@ import { examine, mapFew } from "./disk.ts";
 import type { FollowedNames } from "./followed-names.ts";
 import { linesOfAll, readStored, readTexts } from "./lost-files.ts";
 import { findInRenamed } from "./moved-folders.ts";
-import type { StoredFiles, VersionStore } from "./store.ts";
+import type { DiskId, StoredFiles, VersionStore } from "./store.ts";
 import { examineFiles } from "./walk.ts";
 
 /** Git compares each file that is gone with each new one, and with more of them only their whole contents. */
@@ -62,7 +62,7 @@ export async function pairNames(
   const inFolders = take(await findInRenamed(root, touched, { stored, savedAt }));
   const inGit = take([...staged].map(([to, from]) => [from, to]));
   const followed = take([...(await names.find(root, touched, stored))].map(([to, from]) => [from, to]));
-  const others = await findRenamed(store, root, { id, stored, savedAt, touched, known });
+  const others = await findRenamed(store, root, { id, stored, touched, known });
   const renamed = new Map([
     ...[...inFolders, ...inGit, ...followed].map(([from, to]) => [to, from] as const),
     ...others,
@@ -78,10 +78,9 @@ export async function findRenamed(
   {
     id,
     stored,
-    savedAt,
     touched,
     known,
-  }: Then & {
+  }: Omit<Then, "savedAt"> & {
     readonly touched: readonly string[];
     /** Of these it is known already, by both names. */
     readonly known: ReadonlySet<string>;
@@ -96,7 +95,7 @@ export async function findRenamed(
     return !stored.has(one) && !isClosed && size <= COMPARED_BYTES;
   });
   if (missing.length === 0 || missing.length > MOST_COMPARED || fresh.length === 0) return new Map();
-  const same = await findOnDisk(store, root, { missing, fresh, savedAt });
+  const same = await findOnDisk(store, root, missing, fresh);
   const found = new Set([...same].flat());
   const gone = missing.filter((one) => !found.has(one));
   const added = fresh.filter((one) => {
@@ -147,34 +146,28 @@ async function findGrown(
   return pairs.filter((pair) => pair.every(isAlone));
 }
 
-/**
- * The former names of what is still the same file on the disk, whatever was written to it since. A new file may get the number of one
- * that was deleted, but it is born later.
- */
+/** The former names of what is still the same file on the disk, whatever was written to it since. */
 async function findOnDisk(
   store: VersionStore,
   root: string,
-  {
-    missing,
-    fresh,
-    savedAt,
-  }: { readonly missing: readonly string[]; readonly fresh: readonly string[]; readonly savedAt: number },
+  missing: readonly string[],
+  fresh: readonly string[],
 ): Promise<Map<string, string>> {
-  const looked = await mapFew(fresh, async (to) => ({ to, stats: await examine(path.join(root, to)) }));
-  const older = looked.filter(({ stats }) => stats && stats.birthtimeMs > 0 && stats.birthtimeMs < savedAt);
-  if (older.length === 0 || !store.diskIds) return new Map();
+  if (!store.diskIds) return new Map();
   const ids = await store.diskIds(missing).catch((error) => {
     getLogger("workspace-version").warn("renamed files are not known: %s", errorMessage(error));
-    return new Map<string, number>();
+    return new Map<string, DiskId>();
   });
   // Some systems tell none.
-  const places = new Map([...ids].flatMap(([from, id]) => (id ? [[id, from]] : [])));
-  return new Map(
-    older.flatMap(({ to, stats }) => {
-      const from = places.get((stats?.ino ?? 0) % DISK_IDS);
-      return from ? [[to, from]] : [];
-    }),
-  );
+  const places = new Map([...ids].flatMap(([from, { number }]) => (number ? [[number, from]] : [])));
+  if (places.size === 0) return new Map();
+  const found = await mapFew(fresh, async (to): Promise<[to: string, from: string][]> => {
+    const { ino = 0, birthtimeMs = 0 } = (await examine(path.join(root, to))) ?? {};
+    const from = places.get(ino % DISK_IDS) ?? "";
+    const isSame = birthtimeMs > 0 && birthtimeMs <= (ids.get(from)?.changedAt ?? 0);
+    return isSame ? [[to, from]] : [];
+  });
+  return new Map(found.flat());
 }
 
 /** Where the content of a version's files stands that are gone from their place, by that place. */

@@ -97,6 +97,12 @@ export interface Comparison {
 /** Names what others may have saved during a turn, as its commands were about to run, or its tools to write there. */
 export const BEFORE_COMMANDS = "before a command";
 
+/** The disk gives the number of a deleted file to a new one, which is born after the other has changed for the last time. */
+export interface DiskId {
+  readonly number: number;
+  readonly changedAt: number;
+}
+
 /** The versions of one workspace. The caller runs one operation at a time, and only `save` leaves anything. */
 export interface VersionStore {
   readonly mode: VersionMode;
@@ -126,7 +132,7 @@ export interface VersionStore {
   /** Where files of the version stand now under another name, as git pairs them by what most of their lines are. */
   findRenamed?(id: string, touched: readonly string[]): Promise<ReadonlyMap<string, string>>;
   /** By which the disk knew the files in these places when a version last took them in. */
-  diskIds?(paths: readonly string[]): Promise<ReadonlyMap<string, number>>;
+  diskIds?(paths: readonly string[]): Promise<ReadonlyMap<string, DiskId>>;
   /** What this version of the history and those before it had found in these places, the latest first. */
   pastContents(paths: ReadonlySet<string>, id: string): Promise<ReadonlyMap<string, readonly FoundContent[]>>;
   /** The files that versions have found in a folder and below it. */
