@@ -35,7 +35,7 @@ import {
   printedLinesIn,
 } from "./printed-lines.ts";
 import { isBlank, OTHER_CONTENT, roomBelow } from "./room-for-answers.ts";
-import { hasBoxes, withoutBoxes } from "./tick-boxes.ts";
+import { hasBoxes } from "./tick-boxes.ts";
 import {
   continuesLine,
   hasLineBelow,
@@ -59,11 +59,15 @@ const LEAST_HALF_POINTS = 12;
 /** They say who changed the paragraph's mark, and may not stand in a run. */
 const CHANGES_OF_MARK = ["ins", "del", "moveFrom", "moveTo", "rPrChange"];
 
+type Gaps = readonly [before: string, behind: string];
+
 export interface OpenedForm {
   /** The typed lines and the texts of fields whose places the names took, for those that stay empty. */
   readonly lines: ReadonlyMap<string, string>;
   /** Those of these lines whose printed words an answer keeps. */
   readonly printed: ReadonlySet<string>;
+  /** The blanks that set an answer apart from the words right beside its line. */
+  readonly gaps: ReadonlyMap<string, Gaps>;
   /** The only answers that a field takes. */
   readonly lists: ReadonlyMap<string, readonly string[]>;
   /** How the form wants an answer to be. */
@@ -131,6 +135,7 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       writeInField(one, `{{${place}}}`);
   };
   const printed = new Set<string>();
+  const gaps = new Map<string, Gaps>();
   const labels = new Map<Element, Labels>();
   const labelRow = (...row: Parameters<typeof labelsOfRow>) => {
     for (const [cell, own] of labelsOfRow(...row)) labels.set(cell, own);
@@ -161,7 +166,7 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       const spaces = typeDrawnLines(paragraph);
       const cell = nearest(paragraph, ["tc"]);
       const isSeparate = !cell && isLineAlone(textOfParagraph(paragraph));
-      for (const [place, { line, isPrinted, hasWords }] of openLines(
+      for (const [place, { line, isPrinted, hasWords, gaps: own }] of openLines(
         paragraph,
         (cell && labels.get(cell)) || undefined,
         placeFor,
@@ -169,6 +174,7 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       )) {
         lines.set(place, isTyped ? line : line.replaceAll("_", " "));
         if (isPrinted) printed.add(place);
+        gaps.set(place, own);
         if (hasWords) formats.add(`${place}: ${lines.get(place)}`);
       }
       for (const [piece, text] of spaces) piece.textContent = text;
@@ -237,7 +243,7 @@ export function openEmptyCells(parts: readonly Document[], wanted: readonly stri
       }
       openLinesIn(last);
     }
-  return { lines, printed, lists, formats, left, unclear };
+  return { lines, printed, gaps, lists, formats, left, unclear };
 }
 
 /** Many draw a line to write on below spaces. It is typed for a while, to be found as others are. Answers the spaces. */
@@ -264,6 +270,7 @@ interface OpenedLine {
   readonly line: string;
   readonly isPrinted: boolean;
   readonly hasWords: boolean;
+  readonly gaps: Gaps;
 }
 
 /** Each becomes a place with the name of the words before or above it, or else that of its cell, or of the words behind it. */
@@ -311,11 +318,12 @@ function openLines(
     const tab = isPrinted ? undefined : tabs.find((one) => one > start && one < end);
     const colon = isPrinted && one.isBare ? whole.charAt(0) : "";
     const line = text.slice(start + colon.length, tab ?? (hasStop ? end - 1 : end));
-    lines.set(place, { line, isPrinted, hasWords: isPrinted && hasPrintedWords(line) });
     const blank = !tabs.includes(start) && WORD_BEFORE.test(text.slice(0, start)) ? " " : "";
-    const after = !tabs.includes(end) && WORD_AFTER.test(text.slice(end)) ? " " : "";
     const rest = whole.slice(colon.length + line.length);
-    answers.set(start, { text: `${colon}${blank}{{${place}}}${rest}${after}`, length: whole.length });
+    const after = !rest && !tabs.includes(end) && WORD_AFTER.test(text.slice(end)) ? " " : "";
+    const hasWords = isPrinted && hasPrintedWords(line);
+    lines.set(place, { line, isPrinted, hasWords, gaps: [blank, after] });
+    answers.set(start, { text: `${colon}{{${place}}}${rest}`, length: whole.length });
   }
   const texts = printed.map((one) => one.text).sort((one, other) => other.length - one.length);
   const anyLine = [...texts.map(escapeRegExp), TYPED_LINE.source].join("|");
@@ -364,7 +372,7 @@ interface Place {
 
 /** What stands behind the last place or line. Brackets may stand around the line itself. */
 const labelIn = (text: string): string =>
-  plainName(withoutBoxes(text.replace(/^.*\}\}/su, ""))).replace(/^[\p{Pe}\s]+|\s*[:：]$|[\p{Ps}\s]+$/gu, "");
+  plainName(text.replace(/^.*\}\}/su, "")).replace(/^[\p{Pe}\s]+|\s*[:：]$|[\p{Ps}\s]+$/gu, "");
 
 /** Those of the cell alone, or else those outside of tables. One without words before it has the name of what is `above`. */
 function placesOfFields(parent: Document | Element, cell: Element | null, above: string): Place[] {

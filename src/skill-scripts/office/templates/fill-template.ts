@@ -36,13 +36,14 @@ import { fitColumns } from "./columns-of-lists.ts";
 import { openContentControls } from "./content-controls.ts";
 import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
 import { leaveOutEmptyLines, takeRoomToSign } from "./empty-lines.ts";
+import { withPlacesForLines } from "./lines-in-phrases.ts";
 import { openMergeFields } from "./merge-fields.ts";
 import { keepNumbersWhole } from "./narrow-cells.ts";
 import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
 import { writeNumbersAsRead } from "./numbers-as-read.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
-import { writeAsGiven } from "./phrases.ts";
+import { OUTSIDE_NAMES, writeAsGiven } from "./phrases.ts";
 import { withPrintedWords } from "./printed-lines.ts";
 import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
@@ -143,7 +144,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const lists = extension === ".xlsx" ? [] : parts.flatMap((part) => repeatForLists(part, data));
   openBoxes(parts);
   const replaced = isForm
-    ? replaceWording(parts.flatMap(paragraphsIn), data, { cells: places, name: "The data", formulas })
+    ? replaceWording(parts.flatMap(paragraphsIn), data, { cells: places, name: "The data", form, formulas })
     : [];
   const styles = await stylesIn(template);
   const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
@@ -235,8 +236,10 @@ function fillPlaces(
     const before = filled;
     replaceInParagraph(paragraph, PLACE, ({ 0: place, 1: name = "", input }) => {
       filled += 1;
-      if (place === input && given[name] !== "") takeOtherLines(paragraph, form?.lines.get(name));
-      return formulas.partFrom(textFor(name));
+      if (given[name] === "") return textFor(name);
+      if (place === input) takeOtherLines(paragraph, form?.lines.get(name));
+      const [gap, gapBehind] = form?.gaps.get(name) ?? ["", ""];
+      return gap + formulas.partFrom(textFor(name)) + gapBehind;
     });
     if (filled > before && paragraph.localName === "p") changed.push(paragraph);
   }
@@ -281,6 +284,11 @@ type Replaced = readonly (readonly [phrase: string, places: readonly string[]])[
 const toldOf = (replaced: Replaced) =>
   replaced.length > 0 && { replaced: { phrases: replaced.length, ...placesToCheck(replaced, 1) } };
 
+interface WordingOfForm extends Pick<Filling, "form" | "formulas"> {
+  readonly cells: readonly string[];
+  readonly name: string;
+}
+
 /**
  * In a form, all that names no cell is a typed place, with its marks or without, or else a phrase of the other wording. Answers
  * where these stood.
@@ -288,7 +296,7 @@ const toldOf = (replaced: Replaced) =>
 function replaceWording(
   paragraphs: readonly Element[],
   record: Values,
-  { cells, name, formulas }: { cells: readonly string[]; name: string; formulas: NewFormulas },
+  { cells, name, form, formulas }: WordingOfForm,
 ): Replaced {
   const phrases = Object.fromEntries(
     Object.entries(record)
@@ -298,13 +306,13 @@ function replaceWording(
         return (typed.length ? typed : [key]).map((phrase) => [phrase, value]);
       }),
   );
-  // A label may be the name of the place beside it.
-  const isInName = (place: string) => Object.keys(phrases).some((phrase) => `{{${place}}}`.includes(phrase));
-  const wording = paragraphs.filter((paragraph) => !placesIn(paragraph).some(isInName));
   if (!Object.keys(phrases).length && cells.length) return [];
-  const hints = wording.flatMap(greyRuns).filter((run) => Object.hasOwn(phrases, textOfRun(run)));
-  const changes = formulas.partFromAll(checked(eachByItself(phrases, wording), changesSchema, name));
-  const { missing, places } = replacePhrases(wording, changes);
+  const hints = paragraphs.flatMap(greyRuns).filter((run) => Object.hasOwn(phrases, textOfRun(run)));
+  const given = checked(eachByItself(phrases, paragraphs), changesSchema, name);
+  const changes = formulas.partFromAll(
+    withPlacesForLines(given, paragraphs, form?.lines ?? new Map(), record),
+  );
+  const { missing, places } = replacePhrases(paragraphs, changes, { isForm: true });
   for (const hint of hints) remove(...elementsIn(hint, "color"));
   if (missing.length) throw notFound(missing);
   return [...places];
@@ -316,7 +324,7 @@ function eachByItself(phrases: Values, paragraphs: readonly Element[]): Values {
     if (!Array.isArray(value)) return [[phrase, value]];
     const places: string[] = [];
     for (const paragraph of paragraphs)
-      replaceInParagraph(paragraph, new RegExp(escapeRegExp(phrase), "gu"), () => {
+      replaceInParagraph(paragraph, new RegExp(escapeRegExp(phrase) + OUTSIDE_NAMES, "gu"), () => {
         places.push(`${phrase}#${places.length + 1}#`);
         return places.at(-1) ?? "";
       });
@@ -363,7 +371,7 @@ async function fillForEach(
     const which = ` This is record ${index + 1}.`;
     const lists = hasPlaces ? repeatForLists(copy, record) : [];
     if (!hasPlaces) {
-      const wording = { cells, name: `Record ${index + 1}`, formulas };
+      const wording = { cells, name: `Record ${index + 1}`, form, formulas };
       for (const [phrase, places] of replaceWording(paragraphsIn(copy), record, wording))
         replaced.set(phrase, [...(replaced.get(phrase) ?? []), ...places]);
     }

@@ -36,6 +36,9 @@ export const phrasePattern = (phrase: string): string =>
     .replace(ROOM, "\\p{Zs}+")
     .replace(HYPHENS, "[-\\u2010\\u2011]");
 
+/** Behind a phrase: it is no part of the name in `{{name}}`. */
+export const OUTSIDE_NAMES = String.raw`(?<!\{\{[^{}]*)`;
+
 /** Finds where one of the phrases stands, whichever letters a text has for it. */
 export function phraseFinder(phrases: readonly string[], flags = "gu"): (text: string) => Stretch[] {
   const usual = phrases.map(withUsualLetters).sort((one, other) => other.length - one.length);

@@ -118,7 +118,14 @@ import {
   textOfParagraph,
   textPartsOf,
 } from "./paragraphs.ts";
-import { asRead, isInNewWording, phrasePattern, SIGNS_OF_ORDER, writeAsGiven } from "./phrases.ts";
+import {
+  asRead,
+  isInNewWording,
+  OUTSIDE_NAMES,
+  phrasePattern,
+  SIGNS_OF_ORDER,
+  writeAsGiven,
+} from "./phrases.ts";
 import { closeSigns, openSigns } from "./signs-of-word.ts";
 import { watchSmallLetters, withLettersAsStored } from "./small-letters.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
@@ -670,6 +677,7 @@ export function replacePhrases(
     subClauses = new Set(),
     isWhole = false,
     isEverywhere = false,
+    isForm = false,
     isHeading = () => false,
     named = new Set(),
     inUsualLook = (_, words) => words,
@@ -681,6 +689,8 @@ export function replacePhrases(
     isWhole?: boolean;
     /** Leaves no line that has the same words as one that goes with its clause. */
     isEverywhere?: boolean;
+    /** Leaves the names of its `{{places}}`, which are made of its own words. */
+    isForm?: boolean;
     /** For Word itself, by its style or level. */
     isHeading?: (paragraph: Element) => boolean;
     /** Tables and pictures that are to move with the line beside them. */
@@ -697,7 +707,9 @@ export function replacePhrases(
       ...{ moved: [], leftBehind: [], unsure, unclear: new Map(), between: new Map() },
     };
   // A vowel sign or accent belongs to the letter before it.
-  const pattern = new RegExp(`(?:${longestFirst.map(phrasePattern).join("|")})(\\p{M}*)`, "gu");
+  const outsideNames = isForm ? OUTSIDE_NAMES : "";
+  const anyPhrase = longestFirst.map(phrasePattern).join("|");
+  const pattern = new RegExp(`(?:${anyPhrase})${outsideNames}(\\p{M}*)`, "gu");
   const asSeen = new Map(longestFirst.map((phrase) => [asRead(phrase), phrase]));
   const places = new Map<string, string[]>();
   const there = new Map<string, string[]>();

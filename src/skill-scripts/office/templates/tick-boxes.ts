@@ -21,10 +21,6 @@ const textOf = (piece: Element) => piece.textContent ?? "";
 
 export const hasBoxes = (text: string): boolean => /[☐□☑☒]/.test(text);
 
-/** A place that had boxes in its name would keep the phrases that tick them from being found. */
-export const withoutBoxes = (text: string): string =>
-  /[\p{L}\p{N}]/u.test(text) ? text.replace(/[☐□☑☒]/g, " ") : text;
-
 /** The lines that hold any. Whether a box belongs to the words before or behind it, only a reader can tell. */
 export const linesWithBoxes = (parts: readonly Document[]): string[] =>
   distinct(
