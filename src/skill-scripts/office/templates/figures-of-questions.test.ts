@@ -89,6 +89,38 @@ test.each([
   expect(told).toContain("[Picture]");
 });
 
+test.each([
+  "2．（4分）斜率是多少？",
+  "2、(2026·江西)斜率是多少？",
+  "2．“神舟”的速度？",
+  "2．2026年的速度？",
+  "2．5 kg的物体多重？",
+  "2.(4 points) Slope?",
+  "٢.(٤ نقاط) ما الميل؟",
+])("the figure of %s goes with it, whatever stands right behind its number", async (question) => {
+  const sign = /\P{N}/u.exec(question)?.[0];
+  const [above, below] = question.startsWith("2") ? ["1", "3"] : ["١", "٣"];
+  const others = [`${above}${sign}力？`, "A. One", `${below}${sign}功？`, "A. None"];
+  const change = await desk(
+    [...others.slice(0, 2), `${question}@`, "A. Up", ...others.slice(2)].join("|"),
+    SHAPE,
+  );
+  const { text, answer } = await change({ [question]: "", "A. Up": "" });
+  expect(text).toBe(others.join("|"));
+  expect(answer.figuresTakenOut).toMatchObject([{ gone: ["[Picture]"] }]);
+});
+
+test("a figure below a question goes with it where its label has that number", async () => {
+  for (const [number, left] of [
+    ["2", ""],
+    ["3", "@|"],
+  ]) {
+    const figure = LETTERED.replace("<w:t>F<", `<w:t>Figure of ${number}<`);
+    const change = await desk("1. Sum?|A. One|2. Slope?|A. Up|@|3. Speed?|A. None", figure);
+    expect((await change(GONE)).text).toBe(`1. Sum?|A. One|${left}3. Speed?|A. None`);
+  }
+});
+
 test("a question is named whole with the text box beside it, whose words others have too", async () => {
   const box = floating(`<wps:wsp><a:prstGeom/>${WORDS.replace("F", "Figure 2")}</wps:wsp>`);
   const change = await desk("1. Sum?|A. One|2. Slope?@|A. Up|3. Speed?@|A. None|End", box);

@@ -3,6 +3,7 @@
  * phrase holds. Whatever the change was, what stands below another clause afterwards is told.
  */
 import type { Element } from "@xmldom/xmldom";
+import { withPlainDigits } from "../../../shared/values/index.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { isStanding, nameOf } from "../word/changed-figures.ts";
@@ -10,7 +11,8 @@ import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { headingLevels } from "../word/contents.ts";
 import { isFloating } from "../word/exchanged-pictures.ts";
-import { framesIn, hasText, linesIn, textOf } from "../word/pictures.ts";
+import { numbersOf } from "../word/numbered-things.ts";
+import { framesIn, hasText, linesIn, linesInBoxes, textOf } from "../word/pictures.ts";
 import { removeEmptied } from "./clauses.ts";
 import { isCountedWithClauses, isFormulaAlone, isSentence, letterOf, rankOf } from "./models-of-lines.ts";
 import { movedBlocks, strikeBlock } from "./moved-blocks.ts";
@@ -76,6 +78,28 @@ const blocksIn = (parent: Element): Element[] =>
     one.localName === "sdt" || one.localName === "sdtContent" ? blocksIn(one) : one,
   );
 
+const NUMBER = /^\s*(\p{N}{1,3})[.．、]/u;
+const BEFORE_DIGIT = new RegExp(`${NUMBER.source}(?=\\p{N})`, "u");
+const numberOf = (line = "") => Number(withPlainDigits(NUMBER.exec(line)?.[1] ?? ""));
+
+/**
+ * "7．2 kg" begins a seventh question where a sixth stands above it or an eighth below, and means 7.2 kg elsewhere. Answers such
+ * lines with a blank behind their numbers.
+ */
+function withNumbersApart(lines: readonly (readonly [Element, string])[]): Map<Element, string> {
+  const numbered = lines.filter(([, line]) => numberOf(line));
+  const numberAt = (place: number) => numberOf(numbered[place]?.[1]);
+  return new Map(
+    numbered.flatMap(([one, line], place) => {
+      const [above, number, below] = [numberAt(place - 1), numberAt(place), numberAt(place + 1)];
+      const isCounted = (above > 0 && above === number - 1) || below === number + 1;
+      const isAnother = above === number || below === number;
+      const apart = line.replace(BEFORE_DIGIT, "$& ");
+      return isCounted && !isAnother && apart !== line ? [[one, apart] as const] : [];
+    }),
+  );
+}
+
 async function readText(file: OfficePackage, before?: Reading): Promise<Reading> {
   const blocks = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body").flatMap(blocksIn) : [];
   const places = new Map(blocks.map((block, place) => [block, place]));
@@ -86,11 +110,16 @@ async function readText(file: OfficePackage, before?: Reading): Promise<Reading>
   const withoutWords = new Set(
     blocks.filter((one) => mayBeWithoutWords(one) && isCountedWithClauses(one, clauses)),
   );
-  const shown = keeping((one) => {
+  const written = keeping((one) => {
     if (one.localName !== "p") return "";
     return withoutWords.has(one) ? textOfParagraph(one) || PICTURE : wordsBesideFormulas(one);
   });
-  const kindOf = keeping((one) => (levelOf(one) === null ? rankOf(one, clauses) : HEADING));
+  const apart = withNumbersApart(blocks.map((one) => [one, written(one)]));
+  const shown = (one: Element) => apart.get(one) ?? written(one);
+  const kindOf = keeping((one) => {
+    if (levelOf(one) !== null) return HEADING;
+    return apart.has(one) ? kindOfNumber(shown(one)) : rankOf(one, clauses);
+  });
   return {
     ...{ blocks, places, kindOf, withoutWords },
     shownIn: (block) => (block && places.has(block) ? shown(block) : ""),
@@ -224,6 +253,10 @@ function linesBelowAnother(
   return found;
 }
 
+/** Whether a label such as "第2题图" beside the figure names the question. */
+const hasNumberOf = (question: string, figure: Element) =>
+  linesInBoxes(figure).some((label) => Number(numbersOf(label).at(-1)) === numberOf(question));
+
 /**
  * The figures that hang in the lines of a question, or stand between them, are its own, and go where all of it went. Nobody can tell
  * where a new text came in, which may be that question in other words, or where it is the first part of a larger one that stays.
@@ -237,11 +270,13 @@ function figuresOfGone(before: Reading, now: Reading): Element[] {
     if (block.localName !== "p" || now.shownIn(block) || hasFormula(block) || !isStanding(block))
       return false;
     const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
-    if (!shownIn(block) && !(next && isGone(next) && !isQuestion(next))) return false;
+    const isWithin = shownIn(block) !== "" || (next !== undefined && isGone(next) && !isQuestion(next));
     const above = [...linesAbove(block)];
     const place = above.findIndex(isQuestion);
     const [question, larger] = above.slice(place);
     if (!question || place < 0 || !above.slice(0, place + 1).every(isGone)) return false;
+    // Below it may stand what belongs to the next one.
+    if (!isWithin && !hasNumberOf(shownIn(question), block)) return false;
     // Without its first line a question may still have its answers.
     const left = blocks.slice(places.get(question)).find((one) => shownIn(one) && !isGone(one));
     if (left && letterOf(shownIn(left))) return false;

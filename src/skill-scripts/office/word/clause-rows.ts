@@ -56,7 +56,7 @@ const LEAD =
   /^[^\p{L}\p{N}]*(?:\p{sc=Han}{1,4}|(?:(?!\p{sc=Han})[\p{L}\p{M}]+[^\p{L}\p{N},;:]+){0,2})[^\p{L}\p{N}]*$/u;
 /** "3.1" is below a clause, and "3.5 t" is none. */
 const GOES_ON = new RegExp(
-  String.raw`^(?:\s?[.．,\p{Pd}/]\s?\p{N}|[.．](?!${ORDINAL_SIGN})\p{L}|\s?[%‰℃€$£¥]|\s?°\p{L})`,
+  String.raw`^(?:\s?[.．,\p{Pd}/]\s?\p{N}|[.．](?!${ORDINAL_SIGN})[\p{L}\p{Ps}\p{Pi}]|\s?[%‰℃€$£¥]|\s?°\p{L})`,
   "u",
 );
 const ORDINAL = new RegExp(String.raw`^\.?${ORDINAL_SIGN}(?!\p{L})`, "u");

@@ -36,9 +36,9 @@ const NUMBERED = new RegExp(
   String.raw`^\s*((?:\p{L}+(?:(?<=\p{L}{2})\.)?\s+\p{Ps}?|\p{P}\s*|第)?)${NUMBER}((?:\.?${ORDINAL_SIGN})?(?:\p{P}|(?<!\p{P})\p{sc=Han}){0,2})(?=(\s|$))`,
   "u",
 );
-/** "第四条租金", "(二)每月" and "[3]Olsen". A sentence may begin with such a number as well. */
+/** "第四条租金", "(二)每月", "[3]Olsen" and "6．（12分）". A sentence may begin with such a number as well. */
 const WITHOUT_BLANK = new RegExp(
-  String.raw`^\s*((?:\p{Ps}|第)?)${NUMBER}((?<=第[^\p{P}]+)\p{sc=Han}(?=[:：\p{L}])|[.．](?=\p{L})|[\p{Pe}、](?=[\p{L}\p{N}]))`,
+  String.raw`^\s*((?:\p{Ps}|第)?)${NUMBER}((?<=第[^\p{P}]+)\p{sc=Han}(?=[:：\p{L}])|[.．](?=[\p{L}\p{Ps}\p{Pi}])|[\p{Pe}、](?=[\p{L}\p{N}\p{Ps}\p{Pi}]))`,
   "u",
 );
 /** No clause is meant by "第三年", "第3页" and "第三方". */
