@@ -149,7 +149,7 @@ export function withLinesApart(
       for (const line of own.flatMap(linesShownIn)) inBoxes.delete(line);
       const lines = all.filter((line) => !inBoxes.has(bare(line)));
       const isClear = isComing(lines) || lines.every((line) => timesOf(line) < 2 || letterOf(line));
-      const isApart = own.length > 1 && isClear;
+      const isApart = (own.length > 1 || lines.length < all.length) && isClear;
       return isApart ? lines.map((line): [string, string] => [line, ""]) : [change];
     }),
   );

@@ -15,6 +15,7 @@ import {
   takePictureOut,
   textOf,
 } from "../word/pictures.ts";
+import { labelsOf } from "../word/pictures-beside-text.ts";
 import { removeEmptied } from "./clauses.ts";
 import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
 import { moveBlock, placedByNumber, strikeBlock } from "./moved-blocks.ts";
@@ -259,10 +260,15 @@ function strikeThing(thing: Element, tracking: Tracking | null): string[] {
     else remove(thing);
     return [];
   }
-  const letters = linesInBoxes(thing);
-  if (!tracking) return [...letters, ...takePictureOut(thing)];
+  const labels = labelsOf(thing);
+  const letters = [thing, ...labels].flatMap(linesInBoxes);
+  if (!tracking) return [...letters, ...[...labels, thing].flatMap(takePictureOut)];
   const lines = linesNaming(thing);
   const words = [...letters, ...lines.map(textOf)];
+  for (const one of labels) {
+    const run = nearest(one, ["r"]);
+    if (run) markRemoved(ownRun(run, one), tracking);
+  }
   for (const one of lines.flatMap((line) => elementsIn(line, "r")))
     if (!nearest(one, GONE)) markRemoved(one, tracking);
   const [run, paragraph] = [nearest(thing, ["r"]), nearest(thing, ["p"])];

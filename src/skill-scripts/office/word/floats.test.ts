@@ -15,6 +15,7 @@ import { expect, test } from "vitest";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
+import { replaceText } from "../templates/replace-text.ts";
 import { joinDocuments } from "./join-documents.ts";
 import { makeWordDocument } from "./make-document.ts";
 
@@ -166,22 +167,66 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
-test("a new question's figure stands on the right, as the others' do, with its label in a box", async () => {
-  const cwd = scratchFolder();
-  writeFileSync(path.join(cwd, "a.docx"), await questions());
-  writeFileSync(path.join(cwd, "p.png"), PNG);
-  const add = async (picture: string) => {
-    const text = `---\ntitle: none\nafter: 3. When?\nbefore: Answers\n---\n4. How?\n\n${picture}\n\nA. So\n\nB. Or so`;
-    writeFileSync(path.join(cwd, "n.md"), text);
+const NEW_QUESTION = ["3. When?", "Answers", "4. How?\n\n![Figure](p.png)\n\nA. So\n\nB. Or so"] as const;
+
+test.each([
+  ["with a new question", ...NEW_QUESTION, "4. How?", ["A. So", "B. Or so", "Answers"]],
+  ["alone, below a question", "3. When?", "Answers", "![Figure](p.png)", "3. When?", ["Answers"]],
+  ["alone, below the answers to one", BLOCK, MIDDLE, "![Figure](p.png)", "1. Why?", [BLOCK]],
+])(
+  "a figure that comes in %s stands on the right, as the others do, with its label in a box",
+  async (...given) => {
+    const [, after, before, text, home, below] = given;
+    const cwd = scratchFolder();
+    writeFileSync(path.join(cwd, "a.docx"), await questions());
+    writeFileSync(path.join(cwd, "p.png"), PNG);
+    writeFileSync(
+      path.join(cwd, "n.md"),
+      `---\ntitle: none\nafter: ${after}\nbefore: ${before}\n---\n${text}`,
+    );
     const args = ["n.md", "b.docx", "--template", "a.docx"];
     expect((await runCommand(makeWordDocument, { cwd, args })).status).toBe(0);
     const file = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
-    return elementsIn(await file.part("word/document.xml"), "p").map(({ textContent }) => textContent);
+    const lines = elementsIn(await file.part("word/document.xml"), "p").map(({ textContent }) => textContent);
+    const place = lines.indexOf("Figure");
+    expect(lines.slice(place + 1, place + 1 + below.length)).toEqual(below);
+    expect(lines.lastIndexOf("Figure")).toBe(place);
+    expect(await standing(path.join(cwd, "b.docx"), WHOLE, home)).toEqual({
+      ...{ width: 2250, beside: 0, apart: 0, from: "column" },
+    });
+  },
+);
+
+test("a second figure of a question lies on no other one", async () => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await questions());
+  writeFileSync(path.join(cwd, "p.png"), PNG);
+  writeFileSync(
+    path.join(cwd, "n.md"),
+    "---\ntitle: none\nafter: B. Right\nbefore: 3. When?\n---\n![](p.png)",
+  );
+  const args = ["n.md", "b.docx", "--template", "a.docx"];
+  expect((await runCommand(makeWordDocument, { cwd, args })).status).toBe(0);
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+  expect(elementsIn(await file.part("word/document.xml"), "inline")).toHaveLength(1);
+});
+
+test.each<[string, Wanted, Record<string, string>]>([
+  ["out of its line", {}, { [`${MIDDLE}[Picture]`]: MIDDLE }],
+  ["by its number, with a label of an older program", { isOld: true }, { "[Picture 1]": "" }],
+  ["with its question and the label's words", {}, { [`${MIDDLE}[Picture]\nFigure of 2`]: "" }],
+])("a figure that goes %s takes its label along", async (_, wanted, changes) => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await questions(wanted));
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify(changes));
+  writeFileSync(path.join(cwd, "none.json"), "{}");
+  const change = async (...args: string[]) => {
+    expect((await runCommand(replaceText, { cwd, args })).status).toBe(0);
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, args[2] ?? "")), "b.docx");
+    return String(await file.part("word/document.xml"));
   };
-  const lines = await add("![Figure of 4](p.png)");
-  expect(lines.filter((line) => line === "Figure of 4")).toHaveLength(1);
-  expect(lines.slice(lines.indexOf("Figure of 4") + 1)).toEqual(["A. So", "B. Or so", "Answers"]);
-  expect(await standing(path.join(cwd, "b.docx"), WHOLE, "4. How?")).toEqual({
-    ...{ width: 2250, beside: 0, apart: 0, from: "column" },
-  });
+  const left = /Figure of 2|<w:(?:drawing|pict)/;
+  expect(await change("a.docx", "c.json", "b.docx")).not.toMatch(left);
+  await change("a.docx", "c.json", "t.docx", "--track", "Ann");
+  expect(await change("t.docx", "none.json", "d.docx", "--accept", "Ann")).not.toMatch(left);
 });

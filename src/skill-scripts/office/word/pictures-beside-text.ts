@@ -1,13 +1,14 @@
 /* Where a document's figures float beside their text, one that is added does so too. */
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementsIn, remove } from "../office-package.ts";
+import { letterOf } from "../templates/models-of-lines.ts";
 import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { bodyOf } from "./blocks.ts";
 import { isPicture, styleOf } from "./captions.ts";
 import { resize, sizeLike, sizeOf, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
 import { roomAt } from "./fitted-blocks.ts";
 import { type Float, figuresIn, floatOf, hasOnlyWords } from "./floats.ts";
-import { hasText } from "./pictures.ts";
+import { framesIn, hasText, linesInBoxes, textOf } from "./pictures.ts";
 
 /** In twips, of a line with what parts it from the next one. */
 const LINE = 360;
@@ -33,6 +34,17 @@ function modelIn(block: Element): Model | null {
   return isBesideText && hasText(block) && !others.length && !labels.length ? { drawing, label } : null;
 }
 
+/** Such as "Figure 2" in a text box below it. Nobody can tell whose it is where several pictures lie together. */
+export function labelsOf(picture: Element): Element[] {
+  const line = nearest(picture, ["p"]);
+  const figures = line ? figuresIn(line, roomAt(line)) : [];
+  const frames = figures.map(({ members }) => members.map(({ shape }) => shape.parentNode as Element));
+  const others = frames.find((some) => some.includes(picture))?.filter((one) => one !== picture) ?? [];
+  const isLabel = (frame: Element) => hasOnlyWords(frame) && linesInBoxes(frame).length === 1;
+  const shown = others.filter((one) => !nearest(one, ["Fallback"]));
+  return shown.every(isLabel) ? shown : [];
+}
+
 /** The next figure above, or else below. A logo or a stamp floats beside the first line. */
 function modelFor(picture: Element, fresh: ReadonlySet<Element>): Model | null {
   const blocks = childrenOf(picture.parentNode as Element);
@@ -44,14 +56,31 @@ function modelFor(picture: Element, fresh: ReadonlySet<Element>): Model | null {
   return other ? modelIn(other) : null;
 }
 
-/** The line of the new text right above the picture, or so far further up that it has lines enough beside it. */
+/** Those around a picture that comes alone: the question with its answers, or the paragraph right above. */
+function oldLinesAround(above: readonly Element[], below: readonly Element[]): [Element[], Element[]] {
+  const isAnswer = (one: Element) => one.localName === "p" && letterOf(textOf(one)) !== "";
+  const start = above.findLastIndex((one) => !isAnswer(one));
+  const end = below.findIndex((one) => !isAnswer(one));
+  const lines: [Element[], Element[]] = [
+    above.slice(Math.max(start, 0)),
+    below.slice(0, end < 0 ? undefined : end),
+  ];
+  // It would lie on a figure that is there.
+  const isFree = lines.flat().every((one) => one.localName === "p" && hasText(one) && !framesIn(one).length);
+  return isFree ? lines : [[], []];
+}
+
+/** The line right above the picture, or so far further up that it has lines enough beside it. */
 function homeOf(picture: Element, height: number, fresh: ReadonlySet<Element>): Element | null {
-  const isLine = (one: Element) => one.localName === "p" && hasText(one) && fresh.has(one);
+  const isNewLine = (one: Element) => one.localName === "p" && hasText(one) && fresh.has(one);
   const blocks = childrenOf(picture.parentNode as Element);
   const place = blocks.indexOf(picture);
-  const start = blocks.slice(0, place).findLastIndex((one) => !isLine(one)) + 1;
-  const above = blocks.slice(start, place);
-  const below = blocks.slice(place + 1).filter(isLine);
+  const [allAbove, allBelow] = [blocks.slice(0, place), blocks.slice(place + 1)];
+  const newAbove = allAbove.slice(allAbove.findLastIndex((one) => !isNewLine(one)) + 1);
+  const oldBelow = allBelow.filter((one) => !fresh.has(one));
+  const [above, below] = newAbove.length
+    ? [newAbove, allBelow.filter(isNewLine)]
+    : oldLinesAround(allAbove, oldBelow);
   return (
     above.findLast((_, index) => (above.length - index + below.length) * LINE >= height) ?? above[0] ?? null
   );
