@@ -101,6 +101,8 @@ export class CellStyles {
   readonly #paints = new Map<string, string>();
   /** By the fill's number. */
   readonly #fillColours = new Map<string, string>();
+  /** By style. */
+  readonly #looksBesideLines = new Map<string, string>();
   #hasMarks: boolean | undefined;
 
   private constructor(book: Document, styles: Document | null) {
@@ -320,6 +322,32 @@ export class CellStyles {
       copy.setAttribute("applyFill", "1");
       copy.setAttribute("fontId", font);
       copy.setAttribute("applyFont", "1");
+      return this.#formats[Number(style ?? 0)] ?? "";
+    });
+  }
+
+  /** The same for cells that differ in their lines alone. */
+  lookBesideLines(style = "0"): string {
+    const known = this.#looksBesideLines.get(style);
+    if (known !== undefined) return known;
+    const one = this.#styles[Number(style)];
+    const parts = ["alignment", "protection"].map((name) => String((one && elementsIn(one, name)[0]) ?? ""));
+    const look = [one?.getAttribute("numFmtId") ?? 0, this.coloursOf(style), ...parts].join(" ");
+    this.#looksBesideLines.set(style, look);
+    return look;
+  }
+
+  /** The style that looks like the first one, but has the lines of the second one, where it has any. */
+  withLinesOf(style: string | undefined, other: string): string | undefined {
+    const linesOf = (one = "0") => this.#styles[Number(one)]?.getAttribute("borderId") ?? "0";
+    const id = linesOf(other);
+    if (id === linesOf(style)) return style;
+    const [list] = this.#cellStyles ? elementsIn(this.#cellStyles.parentNode as Element, "borders") : [];
+    const lines = list && elementsIn(list, "border")[Number(id)];
+    if (!/\sstyle="(?!none")/.test(String(lines ?? ""))) return style;
+    return this.#variant(style, `lines ${id}`, (copy) => {
+      copy.setAttribute("borderId", id);
+      copy.setAttribute("applyBorder", "1");
       return this.#formats[Number(style ?? 0)] ?? "";
     });
   }

@@ -267,6 +267,42 @@ test("a form with too few lines gets more like its own, filled in the same run",
   expect(cell("C6").formula).toBe("SUM(C2:C5)");
 });
 
+test.each<{ prepared: string; prepare: (cell: ExcelJS.Cell) => void; lines?: ExcelJS.BorderStyle }>([
+  {
+    prepared: "choices",
+    prepare: (cell) => (cell.dataValidation = { type: "list", formulae: ['"open,paid"'] }),
+  },
+  { prepared: "lines", prepare: (cell) => (cell.border = { bottom: { style: "double" } }), lines: "double" },
+])("a new row where $prepared were prepared looks like the entries above it", async (one) => {
+  const columns = [{ header: "Name" }, { header: "State" }, { header: "Sum" }];
+  const rows = [
+    ["Ann", "open", 5],
+    ["Bo", "paid", 7],
+  ];
+  const { cwd, workbook } = await madeWorkbook([
+    { name: "List", columns, rows },
+    { name: "New", columns, rows: [] },
+  ]);
+  const file = path.join(cwd, "a.xlsx");
+  for (const sheet of workbook.worksheets)
+    for (let row = 2; row < 9; row += 1) if (!sheet.getCell(row, 2).value) one.prepare(sheet.getCell(row, 2));
+  await workbook.xlsx.writeFile(file);
+  const entries = [["Cy", "open", 9], ["Di"]];
+  writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ "List!A4": entries, "New!A2": entries }));
+  await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+  const changed = await new ExcelJS.Workbook().xlsx.readFile(file);
+  const [list, first] = changed.worksheets;
+  for (const row of [4, 5]) {
+    expect(list?.getRow(row).height).toBe(list?.getRow(3).height);
+    const [own, above] = [row, 3].map((number) => list?.getCell(number, 2));
+    expect([own?.alignment, own?.font]).toEqual([above?.alignment, above?.font]);
+    expect(own?.border?.bottom?.style).toBe(one.lines ?? above?.border?.bottom?.style);
+  }
+  // A heading is no entry.
+  expect(first?.getRow(2).height).not.toBe(first?.getRow(1).height);
+  expect(first?.getCell("B2").font?.bold ?? false).toBe(false);
+});
+
 test.each([
   { what: "below a table", place: "A6", given: [["Eva", "Kiel"], ["Finn"]], rows: [6, 7] },
   { what: "between its rows", place: "A4", given: { insert: [["Eva", "Kiel"]] }, rows: [4] },

@@ -475,7 +475,7 @@ export class Sheet {
         // Its colour does not end with its figures.
         const hasLook =
           isContinued ||
-          (line && this.#ownStyle(column, row)) ||
+          (line && this.#styleThere(column, row)) ||
           (this.#styleBelow(column, row) ?? this.#usualStyle(column, row));
         if (next || (own === undefined && hasLook))
           continued.push({ column, row, value: next ? `=${next}` : null });
@@ -696,8 +696,12 @@ export class Sheet {
     return style;
   }
 
-  #lookOfNewRow = (column: number, row: number) =>
-    this.#withColoursOfTable(column, row, this.#styleAbove(column, row));
+  #lookOfNewRow(column: number, row: number): string | undefined {
+    const look = this.#withColoursOfTable(column, row, this.#styleAbove(column, row));
+    const prepared = this.#styleThere(column, row);
+    if (!prepared || prepared === this.#styleOfColumn(column)) return look;
+    return look === undefined ? prepared : this.#styles.withLinesOf(look, prepared);
+  }
 
   /** In a row that has entries, a colour above may mark somebody else's day: only the number format is the column's. */
   #withFigureAbove({ column, row, value }: Change, style: string | undefined): string | undefined {
@@ -799,10 +803,34 @@ export class Sheet {
     return this.#columns.find(({ first, last }) => first <= column && column <= last)?.element;
   }
 
+  #styleOfColumn(column: number): string | undefined {
+    const element = this.#columnOf(column);
+    return element && attributeOf(element, "style");
+  }
+
   /** Beside the plain one. */
-  #ownStyle(column: number, row: number): string | undefined {
+  #styleThere(column: number, row: number): string | undefined {
     const style = attributeOf(this.#cell(column, this.#lineOfForm(row) ?? row) ?? { head: "" }, "s");
     return Number(style ?? 0) > 0 ? style : undefined;
+  }
+
+  /** An empty cell below entries may be there for its choices or lines alone, and then looks as they do. */
+  #ownStyle(column: number, row: number): string | undefined {
+    const style = this.#styleThere(column, row);
+    if (!style || !this.#rowAbove.has(row)) return style;
+    const look = this.#styles.lookBesideLines(style);
+    const isUsual = [this.#styleOfColumn(column), "0"].some(
+      (one) => this.#styles.lookBesideLines(one) === look,
+    );
+    return isUsual && this.#isBelowEntries(row) ? undefined : style;
+  }
+
+  /** Not right below a heading, which need not be bold. */
+  #isBelowEntries(row: number): boolean {
+    const last = this.#rowBefore(row);
+    if (this.#isHeading(last)) return false;
+    const columns = [...(this.#cells.get(last)?.keys() ?? [])];
+    return this.#hasFigures(last) || columns.some((column) => this.#isContinued(column, row));
   }
 
   /** That of the cell in the same row of the column that this one is to look like. */
@@ -1048,8 +1076,8 @@ export class Sheet {
     const inOrder = [...changes].sort((one, other) => one.column - other.column);
     const row = this.#rowsByNumber.get(number);
     const cells = [...(this.#cells.get(number)?.values() ?? [])];
-    if (row && cells.length)
-      return inOrder.map((change) => {
+    if (row && cells.length) {
+      const edits = inOrder.map((change) => {
         const text = this.#textOf(change, cells[0]?.tag ?? "c");
         const present = this.#cell(change.column, number);
         if (present) return { start: present.start, end: present.end, text };
@@ -1057,6 +1085,8 @@ export class Sheet {
         const at = next ?? cells.at(-1)?.end ?? 0;
         return { start: at, end: at, text };
       });
+      return [...this.#newHeight(number, row), ...edits];
+    }
 
     const text = this.#rowText(number, inOrder, row);
     if (row) return [{ start: row.start, end: row.end, text }];
@@ -1089,21 +1119,33 @@ export class Sheet {
     return after && this.#isSummedBelow ? Math.max(...around) : Math.min(...around);
   }
 
+  /** The row whose height a written one gets. Empty ones below entries may be there for their choices alone. */
+  #rowAsHigh(number: number): SheetElement | undefined {
+    const own = this.#rowsByNumber.get(this.#lineOfForm(number) ?? number);
+    const before = this.#rowsByNumber.get(this.#rowBefore(number));
+    if (!own) return before;
+    const isPrepared = this.#rowAbove.has(number) && !hasOwnHeight(own) && before && hasOwnHeight(before);
+    return isPrepared && this.#isBelowEntries(number) ? before : own;
+  }
+
+  #newHeight(number: number, row: SheetElement): Edit[] {
+    const like = this.#rowAsHigh(number);
+    if (!like || like === row) return [];
+    const start = row.start + 1 + row.tag.length;
+    const head = row.head.replace(/\s(?:ht|customHeight)=(?:"[^"]*"|'[^']*')/g, "");
+    return [{ start, end: start + row.head.length, text: head + heightText(like) }];
+  }
+
   /** A row that had no cells. A new one is as high as the one above it. */
   #rowText(number: number, changes: readonly Change[], present: SheetElement | undefined): string {
     const tag = this.#rows[0]?.tag ?? (this.#data?.tag ?? "").replace(/sheetData$/, "row");
-    const shape = present ?? this.#rowsByNumber.get(this.#lineOfForm(number) ?? this.#rowBefore(number));
-    const own = present ? ["s", "customFormat", "outlineLevel", "collapsed"] : [];
-    const kept = ["ht", "customHeight", ...own].flatMap((name) => {
-      const value = shape && attributeOf(shape, name);
-      return value === undefined ? [] : ` ${name}="${escapeXml(value)}"`;
-    });
+    const own = attributesText(present, ["s", "customFormat", "outlineLevel", "collapsed"]);
     const level = present ? 0 : this.#levelOf(number);
-    if (level) kept.push(` outlineLevel="${level}"`);
+    const kept = heightText(this.#rowAsHigh(number)) + own + (level ? ` outlineLevel="${level}"` : "");
     const cells = [...changes]
       .sort((one, other) => one.column - other.column)
       .map((change) => this.#textOf(change, tag.replace(/row$/, "c")));
-    return `<${tag} r="${number}"${kept.join("")}>${cells.join("")}</${tag}>`;
+    return `<${tag} r="${number}"${kept}>${cells.join("")}</${tag}>`;
   }
 
   #textOf(change: Change, tag: string): string {
@@ -1225,6 +1267,19 @@ export function rangesOf(cells: readonly { readonly column: number; readonly row
 
 export const isFigure = (cell: SheetCell) =>
   cell.formula !== "" || (cell.value !== "" && (attributeOf(cell, "t") ?? "n") === "n");
+
+const attributesText = (element: SheetElement | undefined, names: readonly string[]): string =>
+  names
+    .map((name) => {
+      const value = element && attributeOf(element, name);
+      return value === undefined ? "" : ` ${name}="${escapeXml(value)}"`;
+    })
+    .join("");
+
+const heightText = (row: SheetElement | undefined) => attributesText(row, ["ht", "customHeight"]);
+
+/** Else it is as high as its texts need. */
+const hasOwnHeight = (row: SheetElement) => /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "");
 
 function formulaText({ tag }: Pick<SheetCell, "tag">, formula: string): string {
   const name = tag.replace(/c$/, "f");
