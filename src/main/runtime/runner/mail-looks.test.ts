@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
@@ -154,6 +154,42 @@ it.each([
         ["qian", expect.objectContaining({ reply: "reject", message }), expect.anything()],
       ]),
     );
+  },
+);
+
+it.each([
+  ["the mail brings it", { isAttached: true }, false],
+  ["the mail was written from it", {}, false],
+  ["the model has written it there itself", { isAttached: true, isOfModel: true }, true],
+])(
+  "knows where an address comes from that stands in a form, though the model has only seen its picture, unless it is the model's own: %s",
+  async (_, { isAttached, isOfModel }: { isAttached?: boolean; isOfModel?: boolean }, isDoubted) => {
+    dataFolderForTest();
+    const address = "zhengji@maodong.test";
+    const askYesOrNo = vi.fn(async (_id: string, { statements }: YesOrNoQuestion) =>
+      statements.map(() => false),
+    );
+    const mailFactsOf = () => ({ neverSeen: [{ address, known: "" }] });
+    const { begin, later } = makeRunner({}, { askYesOrNo, mailFactsOf });
+    const view = await begin("帮我填了直接寄给他们");
+    const call = (tool: string, input: object) => {
+      const state = { status: "completed", input, output: "" };
+      view.message("assistant", [{ type: "tool", callID: tool, tool, state }]);
+    };
+    const form = path.join(WORKSPACE, "form.txt");
+    const content = `请将本表发送至${address}，逾期不候。`;
+    writeFileSync(form, content);
+    const changedAt = Date.now() / 1000 + (isOfModel ? 1 : -1);
+    utimesSync(form, changedAt, changedAt);
+    if (isOfModel) call("write", { filePath: form, content });
+    call("bash", { command: "node render_document.cjs form.txt" });
+    const metadata = { to: address, text: "您好", attachments: isAttached ? [{ path: form }] : [] };
+    const state = { status: "running", input: metadata };
+    view.message("assistant", [{ type: "tool", callID: "send", tool: "mail_send_mail", state }]);
+    view.engineSays("permission.asked", { id: "form", permission: "mail_send_mail", metadata });
+    const asked = () => askYesOrNo.mock.calls.flatMap(([, { statements }]) => statements);
+    await later(() => expect(asked()).not.toEqual([]));
+    expect(asked().some((one) => one.includes(`goes to ${address}`))).toBe(isDoubted);
   },
 );
 

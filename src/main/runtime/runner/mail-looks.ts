@@ -5,7 +5,7 @@ import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import type { KnownMarks, MisplacedFile } from "../../../shared/records/index.ts";
 import { UNSEEN_KINDS, wordsOfMail } from "../../../shared/turn/index.ts";
-import { fieldsOf, firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
+import { distinct, fieldsOf, firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
 import { findMakers, readEveryPart } from "../../documents/index.ts";
 import type { YesOrNoQuestion } from "../../evidence/index.ts";
@@ -25,7 +25,7 @@ import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
 import { findWrongDates } from "./mail-dates.ts";
 import { attachmentsAnswered, showMailsRead } from "./mails-read.ts";
-import { doubtfulAddresses, readOfAddresses } from "./named-recipients.ts";
+import { doubtfulAddresses, findInFiles, readOfAddresses } from "./named-recipients.ts";
 import { findMarked } from "./own-marks.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
@@ -242,12 +242,16 @@ export async function findBehind(
 const askTogether = ({ turn, sessionId, collaborators }: RunningTurn, question: YesOrNoQuestion) =>
   turn.aboutMails.ask(question, async (all) => (await collaborators.askYesOrNo?.(sessionId, all)) ?? null);
 
-/** Empty for what is private, or no text. */
-function readOpen({ sessionId, engine }: RunningTurn, files: readonly string[]) {
+function closedTo({ sessionId, engine }: RunningTurn): (file: string) => boolean {
   const { places } = findPrivatePlaces(engine.cwd ?? "", sessionId);
+  return (file) => places.some((closed) => isPathIn(closed, realPathOf(file)));
+}
+
+/** Empty for what is private, or no text. */
+function readOpen(run: RunningTurn, files: readonly string[]) {
+  const isClosed = closedTo(run);
   const read = files.map(async (file) => {
-    const isClosed = places.some((closed) => isPathIn(closed, realPathOf(file)));
-    const { text } = isClosed ? { text: "" } : await readEveryPart(file, MOST_HELD_AGAINST);
+    const { text } = isClosed(file) ? { text: "" } : await readEveryPart(file, MOST_HELD_AGAINST);
     return { file, text: text && `${path.basename(file)}\n\n${text}` };
   });
   return Promise.all(read);
@@ -357,12 +361,30 @@ async function misplacedIn(run: RunningTurn, subject: PermissionSubject, due: Ab
   return [...dates, ...others];
 }
 
-async function judgedIn(
+/** Without the addresses that stand in the files behind the mail, such as a form that says where it goes. */
+async function stillRaised(
   run: RunningTurn,
-  { input, sources, subagent, raised = [] }: PermissionSubject,
-  due: AbortSignal,
-) {
+  { input, sources, madeFrom = [], subagent, raised = [] }: PermissionSubject,
+): Promise<NonNullable<PermissionSubject["raised"]>> {
   const { view, cwd } = run.engine;
+  // Where another one is known that looks nearly like it, which is named behind it, the file may have the slip as well.
+  const unnamed = raised.flatMap(({ fault, name }) =>
+    fault === "unnamed" && !name.includes(" ") ? name : [],
+  );
+  if (!view || unnamed.length === 0) return raised;
+  const attached = attachedFiles(input).map((file) => path.resolve(cwd ?? "", file));
+  const isClosed = closedTo(run);
+  const files = distinct([...attached, ...madeFrom, ...(sources?.keys() ?? [])]).filter(
+    (file) => !isClosed(file),
+  );
+  const found = await findInFiles(view, unnamed, files, subagent);
+  return raised.filter(({ name }) => !found.has(name));
+}
+
+async function judgedIn(run: RunningTurn, subject: PermissionSubject, due: AbortSignal) {
+  const { input, sources, subagent } = subject;
+  const { view, cwd } = run.engine;
+  const raised = await stillRaised(run, subject);
   const { to, cc, bcc, repliesTo } = addressingOf(input);
   const people = [...to, ...cc, ...bcc];
   // The lines of a list that a command has made stand nowhere in the conversation.

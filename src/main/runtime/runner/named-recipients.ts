@@ -7,10 +7,12 @@ import {
   escapeRegExp,
   fieldsOf,
   firstUnits,
+  numberOf,
   recordsOf,
   textOf,
 } from "../../../shared/values/index.ts";
-import { recognisedParts } from "../../documents/index.ts";
+import { statOrNull } from "../../base/index.ts";
+import { extractFileText, recognisedParts } from "../../documents/index.ts";
 import { extractLayerText, isSystemsOwn } from "../../engine-text/index.ts";
 import { knownAddressLike } from "../../mail/index.ts";
 import { SENDING_TOOLS } from "../policy/index.ts";
@@ -110,6 +112,46 @@ async function lookForSources(
   };
 }
 
+/** Reading a document takes a part of a second. The card is there already, and waits only for what it may have to add. */
+const LONGEST_READ_MS = 5000;
+
+/**
+ * Those of the addresses that stand in one of the files, as it was before any call of the model named them: it may have seen a form only as
+ * a picture, and what it has written into a file itself is no source.
+ */
+export async function findInFiles(
+  view: EngineSessionView,
+  addresses: readonly string[],
+  files: readonly string[],
+  subagent = "",
+): Promise<ReadonlySet<string>> {
+  const found = new Set<string>();
+  const late = new AbortController();
+  const look = async () => {
+    const all: Source[] = [];
+    for await (const sources of sourcesIn(view, subagent)) all.push(...sources);
+    const sought = addresses.map((address) => {
+      const isIn = finderOf(address);
+      const namedAt = Math.min(...all.flatMap(({ asked, at }) => (isIn(asked) ? at : [])));
+      return { address, isIn, namedAt };
+    });
+    for (const file of files) {
+      const changedAt = statOrNull(file)?.mtimeMs ?? Number.POSITIVE_INFINITY;
+      const open = sought.filter(({ address, namedAt }) => !found.has(address) && changedAt < namedAt);
+      if (open.length === 0) continue;
+      const read = await extractFileText(file, { signal: late.signal });
+      if (late.signal.aborted) return;
+      const { rest } = recognisedParts(read.ok ? normal(read.text) : "");
+      for (const { address, isIn } of open) if (isIn(rest)) found.add(address);
+    }
+  };
+  const looking = look().catch((error) =>
+    log.warn("recipients of a mail not looked for in its files: %s", failureText(error)),
+  );
+  await withinTime(looking, LONGEST_READ_MS, () => late.abort());
+  return found;
+}
+
 /** In letters. Whoever writes to a whole class is asked about few of them, and what the mail tools answer is one long line. */
 const MOST_READ = { ofLine: 400, ofAll: 4000 };
 
@@ -168,18 +210,22 @@ async function* sourcesIn(view: EngineSessionView, subagent: string): AsyncGener
  * repeat, such as those that a search was for.
  */
 type Source = Readonly<Record<"written" | "recognised" | "read" | "asked", string>> & {
+  /** When the message was begun in which it stands, before any of its calls ran. */
+  readonly at: number;
   readonly mail?: MailRead | null;
 };
 
 /** Without the model's own words, and without a failed call's, which repeats them. */
 function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
-  const isUsers = fieldsOf(info).role === "user";
+  const { role, time } = fieldsOf(info);
+  const isUsers = role === "user";
+  const at = numberOf(fieldsOf(time).created) ?? 0;
   return recordsOf(parts).map((part) => {
     if (part.type === "text") {
       const text = isUsers ? normal(part.text) : "";
       const { recognised, rest } = recognisedParts(text);
       const written = isSystemsOwn(text) ? "" : extractLayerText(text, USER_LAYER) || rest;
-      return { written, recognised, read: rest, asked: written };
+      return { written, recognised, read: rest, asked: written, at };
     }
     const { input, output, error } = fieldsOf(part.state);
     // The user may have named the right address instead of allowing the call, or when they were asked for it.
@@ -192,6 +238,7 @@ function sourcesOf({ info, parts }: Record<string, unknown>): Source[] {
       recognised,
       read: rest,
       asked: normal(JSON.stringify(input)?.replace(/\\[nrt]/g, " ")),
+      at,
       mail: mailReadBy(part),
     };
   });
