@@ -8,6 +8,7 @@ import {
   isRowOfNumbers,
   isSeries,
   isSize,
+  isTelephone,
   numberAsRead,
   numbersSeenTurned,
   partsInOrder,
@@ -542,11 +543,15 @@ function asMeant(
   return text === seen ? [stretch] : parts;
 }
 
-/** Where the page doesn't tell how it was typed, a number that ends as telephone numbers begin was turned. */
+/** Where the page doesn't tell how it was typed, a number that ends as telephone numbers begin was turned, or may have been. */
 function telephoneAsMeant({ kinds, stretch }: Stretch, { unclear }: Page): readonly (readonly Sign[])[] {
   const seen = textOf(stretch).trim();
   const [turned] = /\p{L}/u.test(kinds) ? [] : numbersSeenTurned(`أ ${seen}`, "rtl");
-  if (!turned || turned.other || turned.typed !== seen || turned.text === seen) return [stretch];
+  if (!turned || turned.typed !== seen || !isTelephone(turned.text) || isTelephone(seen)) return [stretch];
+  if (turned.other) {
+    unclear.set(seen, turned.text);
+    return [stretch];
+  }
   unclear.set(turned.text, seen);
   return stretchesOf(stretch, PART_OF_NUMBER).map((part) => part.stretch);
 }

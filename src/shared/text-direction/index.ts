@@ -9,6 +9,7 @@ export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expression
 export { hasUncertainSeries, isRowOfNumbers, isSeries, isSize, withGroupsApart } from "./numbers.ts";
 
 export {
+  isTelephone,
   numberAsRead,
   numbersSeenTurned,
   tellUnclear,

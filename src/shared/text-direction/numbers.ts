@@ -39,28 +39,31 @@ const STROKE_BETWEEN = /( [\u2011–/-] )/u;
 /** As in 04/224 5566. */
 const AREA = /^[0٠]\p{Nd}{1,2}\/(?=\p{Nd}{3}$)/u;
 const FEWEST_DIGITS = 7;
-/** As telephone numbers begin, and as groups within a long number do: "05" is no number of its own. */
+/** Only in one number, a group begins so: "05" is no amount. */
 const IS_PART = /^(?:[+(]|[0٠۰]\p{Nd})/u;
-/** Hundreds of millions to the last digit are rarer than several prices. */
-const MILLIONS = /^\p{Nd}{1,2}(?: \p{Nd}{3})+$/u;
+const IS_YEAR = /^(?:1[34]|19|20)\d\d$/;
 
 const digitsOf = (text: string): string => text.replace(/\P{Nd}/gu, "");
 
-/** By the check digit of a card. */
-function isCard(number: string): boolean {
-  if (!/^\p{Nd}{4}(?: \p{Nd}{4,}){2,}$/u.test(number)) return false;
-  // The digits of each script stand at a multiple of 16.
-  const digits = Array.from(number.replaceAll(" ", ""), (digit) => digit.charCodeAt(0) % 16).reverse();
-  const sum = digits.reduce(
-    (all, digit, place) => all + (place % 2 ? 2 * digit - (digit > 4 ? 9 : 0) : digit),
-    0,
-  );
-  return sum % 10 === 0;
+/** The digits of each script stand at a multiple of 16. */
+const amountOf = (digits: string): number =>
+  Number(digits.replace(/\p{Nd}/gu, (digit) => String(digit.charCodeAt(0) % 16)).replace(",", "."));
+
+/**
+ * Whether each of them tells something by itself, as marks, rooms, salaries, and counts with their sum do. The groups of one
+ * number are hardly ever all small, all round, or all close to each other.
+ */
+function areAmounts(groups: readonly string[]): boolean {
+  const values = groups.map(amountOf);
+  const [least, most] = [Math.min(...values), Math.max(...values)];
+  const sum = values.reduce((all, value) => all + value, 0);
+  if (most <= 100 || sum === 2 * most) return true;
+  return most - least < 20 || (most < 10 * least && values.every((value) => value % 10 === 0));
 }
 
 /**
- * Whether numbers with nothing but a blank or a dash between them are the groups of one. Marks look like a telephone number, so
- * where nothing tells, they are several, and stand as in any other program: "78 80 65" is read from the right.
+ * Whether numbers with nothing but a blank or a dash between them are the groups of one. These are read in the order in which
+ * they were written, and whoever reads them turned calls somebody else.
  */
 function isOneNumber(written: string): boolean {
   const groups = written.split(BETWEEN).filter((_, place) => place % 2 === 0);
@@ -71,15 +74,20 @@ function isOneNumber(written: string): boolean {
   const isOfGroups = words.every((word) =>
     /^[+()\p{Nd}\u2011– -]+(?:[.,]\p{Nd}{1,2})?(?:\.\p{L}+\d?)?$/u.test(word.replace(AREA, "")),
   );
-  if (!isOfGroups) return false;
+  // Only a whole number has decimals: "1250.50 980.25" are two.
+  if (!isOfGroups || words.slice(0, -1).some((word) => /[.,]/.test(word))) return false;
   // A whole number ends there, but for a file's name such as "2026-09-04 05.44.txt".
   if (digitsOf(first).length >= FEWEST_DIGITS && !/\p{L}\d?$/u.test(written)) return false;
   // As in "9912 3456" or "12 500", but not in "في 2026 15 طالبًا".
-  if (words.length === 2)
-    return second.length > 2 && (second.length >= first.length || /^[0٠۰]|[^\p{Nd} ]/u.test(first));
-  const number = words.join(" ");
-  if (digitsOf(number).length < FEWEST_DIGITS) return false;
-  return words.some((word) => IS_PART.test(word)) || MILLIONS.test(number) || isCard(number);
+  const isPair = words.length === 2;
+  if (isPair && digitsOf(second).length < 3) return false;
+  if (isPair && (second.length >= first.length || /^[0٠۰]|[^\p{Nd} ]/u.test(first))) return true;
+  if (digitsOf(written).length < FEWEST_DIGITS || (isPair && IS_YEAR.test(String(amountOf(first)))))
+    return false;
+  if (words.some((word) => IS_PART.test(word))) return true;
+  // Each of "101-2 102-3 103-1" is a code.
+  if (words.every((word) => /[\u2011–-]/.test(word))) return false;
+  return !areAmounts(written.match(/\p{Nd}+(?:[.,]\p{Nd}+)?/gu) ?? []);
 }
 
 /** With what stands between them. */

@@ -13,19 +13,23 @@ const ROW = new RegExp(`${PART}(?:${JOINT}${PART})+|\\p{Nd}{7,}\\+`, "gu");
 const BRACKETS = "()";
 const mirrored = (sign: string): string => BRACKETS.charAt(1 - BRACKETS.indexOf(sign)) || sign;
 
-const isOneNumber = (text: string): boolean => withGroupsApart(text)[1] === text;
 const digitsIn = (text: string): number => text.replace(/\P{Nd}/gu, "").length;
 
 /** Of the two calendars. */
 const YEAR = "(?:1[34]|19|20)\\d\\d";
 const BEGINS_WITH_YEAR = new RegExp(`^${YEAR}(?!\\d)`);
 const ENDS_WITH_YEAR = new RegExp(`(?<!\\d)${YEAR}$`);
-const FEWEST_DIGITS = 7;
-/** As 055-882-4471 and 04/224 5566. Turned, the code 2027-00145 begins so too. */
-const isTelephone = (text: string): boolean =>
-  /^\(?[+0٠۰]\p{Nd}{0,2}\/?[^.,:/]*$/u.test(text) &&
-  digitsIn(text) > FEWEST_DIGITS &&
-  !ENDS_WITH_YEAR.test(text);
+/** As 055-882-4471 and 04/224 5566, with as many digits as these have. Turned, the code 2027-00145 begins so too. */
+export function isTelephone(text: string): boolean {
+  if (!/^\(?[+0٠۰]\p{Nd}*\/?[^.,:/]*$/u.test(text) || ENDS_WITH_YEAR.test(text)) return false;
+  const digits = digitsIn(text);
+  if (/^\(?\+/.test(text)) return digits > 7 && digits < 16;
+  return /^\(?[0٠۰]{2}/u.test(text) ? digits > 11 && digits < 15 : digits > 7 && digits < 12;
+}
+/** Its area is written apart. A longer group that begins with 0 may as well end another number, as in 800 124 0455. */
+const BEGINS_WITH_AREA = /^(?:\(?\+|\([0٠۰]|[0٠۰]\p{Nd}{1,2}(?!\p{Nd}).*\p{Nd}{4}$)/u;
+/** As 120 000 and 1 250 300. */
+const IS_IN_THOUSANDS = /^[1-9]\d{0,2}(?:[ \u00a0\u202f]\d{3})+(?:[.,]\d+)?$/;
 
 /** 28-12-2026 and 2026-12-28 are the same day. */
 const IS_DATE = /^(?:\p{Nd}{4}-\p{Nd}{1,2}-\p{Nd}{1,2}|\p{Nd}{1,2}-\p{Nd}{1,2}-\p{Nd}{4})$/u;
@@ -51,13 +55,16 @@ interface Read {
   readonly other?: string;
 }
 
-/** Of the two orders, the one that can be a telephone number or the like. Where nothing tells, mostly what stands on the page. */
+/** What stands on the page, unless only the other order can be a telephone number, an amount or the like. */
 export function numberAsRead(typed: string, seen: string): Read {
   if (IS_IN_ONE.test(seen)) return { text: seen };
   if (typed === seen || IS_DATE.test(typed)) return { text: typed };
-  if (isTelephone(typed) !== isTelephone(seen)) return { text: isTelephone(typed) ? typed : seen };
-  if (isOneNumber(typed) !== isOneNumber(seen))
-    return { text: isOneNumber(seen) && digitsIn(seen) >= FEWEST_DIGITS ? seen : typed };
+  if (isTelephone(typed) !== isTelephone(seen)) {
+    const [text, other] = isTelephone(typed) ? [typed, seen] : [seen, typed];
+    return BEGINS_WITH_AREA.test(text) ? { text } : { text, other };
+  }
+  if (IS_IN_THOUSANDS.test(typed) !== IS_IN_THOUSANDS.test(seen))
+    return { text: IS_IN_THOUSANDS.test(typed) ? typed : seen };
   const [text, other] = isUsual(typed) && !isUsual(seen) ? [typed, seen] : [seen, typed];
   const isSure =
     rise(text) > 0 && (text.includes(":") || (BEGINS_WITH_YEAR.test(text) && ENDS_WITH_YEAR.test(text)));
@@ -76,7 +83,7 @@ export function tellUnclear(unclear: UnclearNumbers): string {
   if (!unclear.size) return "";
   const named = Array.from(unclear, ([text, other]) => `${text} or ${other}`);
   const more = named.length - MOST_NAMED;
-  return `Arabic words turn the groups of a number behind them, so some people type these the other way round until they look right. Nothing tells which order is meant here: ${named.slice(0, MOST_NAMED).join("; ")}${more > 0 ? `; and ${more} more` : ""}. Take the one that the words around it call for, as with hours. Where a room, a class, a dose or a code may be either, say that it is not certain.`;
+  return `Arabic words turn the groups of a number behind them, so some people type these the other way round until they look right. Nothing tells which order is meant here: ${named.slice(0, MOST_NAMED).join("; ")}${more > 0 ? `; and ${more} more` : ""}. Take the one that the words around it call for, as with hours. Where a room, a class, a dose, an account or a code may be either, say that it is not certain.`;
 }
 
 interface SeenNumber extends Read {

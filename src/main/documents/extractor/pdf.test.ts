@@ -128,6 +128,12 @@ test("marks are read from the right in an Arabic text, also alone on a line, and
   ]);
 });
 
+test("a number that may end in a turned telephone number's beginning stays as the page shows it, and is named", async () => {
+  const [note, , line] = (await read([["800 124 0455 mLsla"]])).split("\n");
+  expect(line).toBe("السلام 800 124 0455");
+  expect(note).toContain("is meant here: 800 124 0455 or 0455 124 800.");
+});
+
 /** In Helvetica. Not all its letters are as wide as these. */
 const WIDTHS: Readonly<Record<string, number>> = { " ": 3.336, "-": 3.996, "/": 3.336, "+": 7.008 };
 const widthOf = (text: string): number =>

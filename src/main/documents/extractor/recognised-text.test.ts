@@ -46,15 +46,16 @@ test.each([
   ["هاتف المحاسب 7890 456 011 تحويلة 204", "هاتف المحاسب 011 456 7890 تحويلة 204"],
   ["الجوال: 4567 123 55 +966, من الأحد", "الجوال: +966 55 123 4567, من الأحد"],
   ["ادفع SAR 120 في القاعة 12 Hall", "ادفع 120 SAR في القاعة Hall 12"],
+  ["بطاقة تنتهي 7788 5566 2233 4411", "بطاقة تنتهي 4411 2233 5566 7788"],
   ["درجات زيد 78 80 65", "درجات زيد 78 80 65"],
 ])("the recogniser reads %s from the right, and told is %s", (words, text) => {
   expect(read(...words.split(" "))).toBe(text);
 });
 
 test("where several numbers may be one that was turned, the text says so", () => {
-  const text = read("بطاقة", "تنتهي", "7788", "5566", "2233", "4411");
+  const text = read("رواتبهم", "4500", "5200", "3800", "4100");
   expect(text).toMatch(
-    /such as 7788 5566 2233 4411, are read from the right.*\n\nبطاقة تنتهي 7788 5566 2233 4411$/,
+    /such as 4500 5200 3800 4100, are read from the right.*\n\nرواتبهم 4500 5200 3800 4100$/,
   );
 });
 

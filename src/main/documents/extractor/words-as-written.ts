@@ -63,7 +63,7 @@ export function withWordsAsWritten(lines: readonly TextLine[]): readonly TextLin
   });
 }
 
-/** As in "7788 5566 2233 4411": read from the right as several numbers are, where it may be one that begins with 4411. */
+/** As in "4500 5200 3800 4100": read from the right as several numbers are, where it may be one that begins with 4100. */
 export function uncertainRowIn(text: string): string | undefined {
   const [row] = ROW_OF_NUMBERS.exec(text) ?? [];
   const isSeen = row && withGroupsApart(row.split(" ").reverse().join(" ")).length === 1;
