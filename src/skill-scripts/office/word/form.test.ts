@@ -123,7 +123,7 @@ Table 1. Codes
 End.`;
 
 test.each([
-  ["after: Text\nbefore: Table 1", "Text.|New.|Table 1. Codes"],
+  ["after: Text\nbefore: Table 1", "Text.|New.|Caption: Table 1. Codes"],
   ["after: Table 1\nbefore: Figure 1", "TABLE|New.|PICTURE|Caption: Figure 1. Calls"],
   ["after: Isolation\nbefore: Figure 1", "TABLE|New.|PICTURE|Caption: Figure 1. Calls"],
   ["after: Figure 1\nbefore: Figure 2", "Figure 1. Calls|New.|PICTURE|Caption: Figure 2. Visits"],
@@ -1234,7 +1234,7 @@ test("a table on a page that lies across is as wide as that, and its note looks 
   );
   await make("new.md o.docx --template f.docx");
   expect((await lines("o.docx")).slice(-5)).toEqual([
-    "Table 2. Rates",
+    "Caption: Table 2. Rates",
     "TABLE",
     "Quote: Note: in euros.",
     "More: soon.",

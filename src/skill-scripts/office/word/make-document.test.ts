@@ -734,7 +734,7 @@ test("the caption of a picture has raised digits and italics, and a reader's pro
   expect(looks.join("|")).toBe("Figure |1|. CO|2:vertAlign| of |Carex:i");
 });
 
-test("a table with three lines has a caption above it, also if no text names it, and another may have a task", async () => {
+test("a table has a caption above it, also if no text names it, and one with more than three lines may have a task", async () => {
   const table = "| Film | pH |\n|---|---|\n| A | 7 |";
   const styleOfFirst = async (text: string) => {
     const { paragraphs } = await paragraphsOf(text);
@@ -743,6 +743,8 @@ test("a table with three lines has a caption above it, also if no text names it,
   expect(await styleOfFirst(`---\ntitle: none\ntables: three-line\n---\nTable 1 Films\n\n${table}`)).toBe(
     "Caption",
   );
+  for (const caption of ["Table 1 Films", "表3-1 电影", "جدول 1 أفلام"])
+    expect(await styleOfFirst(`${caption}\n\n${table}`), caption).toBe("Caption");
   expect(await styleOfFirst(`Task 1 Films\n\n${table}`)).not.toBe("Caption");
 });
 

@@ -100,8 +100,10 @@ export async function countNewCaptions(
   const byLabel = new Map(counted.map(({ label }) => [label, counted.filter((one) => one.label === label)]));
   const switches = new Map([...byLabel].map(([label, all]) => [label, switchFor(all, paragraphs, levels)]));
   const named = new Set([...byLabel].flatMap(([label, all]) => (areNamed(all, paragraphs) ? label : [])));
+  // "Task 1" above a table is one only where the text refers to it.
   const isNamed = (line: CaptionLine) =>
     isOfScience ||
+    NAME_OF_FIGURE.test(line.label) ||
     named.has(line.label) ||
     (usual !== undefined && styleOf(line.paragraph) === usual) ||
     modelOf(line) !== undefined;
