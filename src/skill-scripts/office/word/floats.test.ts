@@ -89,7 +89,10 @@ async function questions({ width = 2250, from = "column", isAligned, isOld = fal
   const file = await OfficePackage.open(bytes, "a.docx");
   const text = await file.text("word/document.xml");
   const below = label(WHOLE - (width + LABEL) / 2, TOP + width / 2, from, isOld);
-  file.write("word/document.xml", text.replace("</w:drawing></w:r>", `$&${below}`));
+  // Some programs write a figure into the run of the words before it.
+  const inOneRun = text.replace(`${MIDDLE}</w:t></w:r><w:r>`, `${MIDDLE}</w:t>`);
+  expect(inOneRun).not.toBe(text);
+  file.write("word/document.xml", inOneRun.replace("</w:drawing></w:r>", `$&${below}`));
   return file.save();
 }
 
@@ -168,9 +171,11 @@ test.skipIf(lacksPrograms("soffice"))(
 );
 
 const NEW_QUESTION = ["3. When?", "Answers", "4. How?\n\n![Figure](p.png)\n\nA. So\n\nB. Or so"] as const;
+const BELOW_HEADING = "# More\n\n![Figure](p.png)\n\n4. How?\n\nA. So";
 
 test.each([
   ["with a new question", ...NEW_QUESTION, "4. How?", ["A. So", "B. Or so", "Answers"]],
+  ["below a heading", "3. When?", "Answers", BELOW_HEADING, "4. How?", ["A. So", "Answers"]],
   ["alone, below a question", "3. When?", "Answers", "![Figure](p.png)", "3. When?", ["Answers"]],
   ["alone, below the answers to one", BLOCK, MIDDLE, "![Figure](p.png)", "1. Why?", [BLOCK]],
 ])(
@@ -191,6 +196,7 @@ test.each([
     const place = lines.indexOf("Figure");
     expect(lines.slice(place + 1, place + 1 + below.length)).toEqual(below);
     expect(lines.lastIndexOf("Figure")).toBe(place);
+    expect(lines.filter((line) => line?.includes(MIDDLE))).toHaveLength(1);
     expect(await standing(path.join(cwd, "b.docx"), WHOLE, home)).toEqual({
       ...{ width: 2250, beside: 0, apart: 0, from: "column" },
     });

@@ -433,7 +433,11 @@ export async function putInto(
   if (manuscript.orientation === "landscape") turnPages(body, standing);
   if (manuscript.contents) await numberContents(form, standing);
   setLikeOthers(document, fresh.filter(isInFile));
-  if (isSameDocument) setBesideText(document, fresh.filter(isInFile), await styleNamed(form, "caption"));
+  if (isSameDocument)
+    setBesideText(document, fresh.filter(isInFile), {
+      isHeading: (line) => isHeading(line, styles),
+      captionStyle: await styleNamed(form, "caption"),
+    });
   numberDrawings(document);
   await leaveSamePictures(form, true);
   await forgetOldText(form, document);

@@ -70,8 +70,15 @@ function oldLinesAround(above: readonly Element[], below: readonly Element[]): [
   return isFree ? lines : [[], []];
 }
 
-/** The line right above the picture, or so far further up that it has lines enough beside it. */
-function homeOf(picture: Element, height: number, fresh: ReadonlySet<Element>): Element | null {
+/**
+ * The line right above the picture, or so far further up that it has lines enough beside it. Below a heading it is the next one:
+ * Word takes what hangs in a heading along into the table of contents.
+ */
+function homeOf(
+  picture: Element,
+  height: number,
+  { fresh, isText }: { fresh: ReadonlySet<Element>; isText: (line: Element) => boolean },
+): Element | null {
   const isNewLine = (one: Element) => one.localName === "p" && hasText(one) && fresh.has(one);
   const blocks = childrenOf(picture.parentNode as Element);
   const place = blocks.indexOf(picture);
@@ -81,13 +88,18 @@ function homeOf(picture: Element, height: number, fresh: ReadonlySet<Element>): 
   const [above, below] = newAbove.length
     ? [newAbove, allBelow.filter(isNewLine)]
     : oldLinesAround(allAbove, oldBelow);
-  return (
-    above.findLast((_, index) => (above.length - index + below.length) * LINE >= height) ?? above[0] ?? null
-  );
+  const lines = above.filter(isText);
+  const isHighEnough = (_: Element, index: number) => (lines.length - index + below.length) * LINE >= height;
+  return lines.findLast(isHighEnough) ?? lines[0] ?? below.find(isText) ?? null;
 }
 
+/** Without the words that may stand in the same run. */
 const copyOfRun = (shape: Element): Element => {
-  const copy = (nearest(shape, ["r"]) as Element).cloneNode(true) as Element;
+  const run = nearest(shape, ["r"]) as Element;
+  const copy = run.cloneNode(false) as Element;
+  for (const part of childrenOf(run))
+    if (part.localName === "rPr" || elementsIn(part, "*").includes(shape))
+      copy.appendChild(part.cloneNode(true));
   // Older programs would go on showing the old one.
   remove(...elementsIn(copy, "Fallback"));
   return copy;
@@ -108,7 +120,11 @@ function writeLabel(box: Element, caption: Element): void {
 }
 
 /** To be called while the drawings are still marked whose width the new text gives. */
-export function setBesideText(document: Document, blocks: readonly Element[], captionStyle = ""): void {
+export function setBesideText(
+  document: Document,
+  blocks: readonly Element[],
+  { isHeading, captionStyle }: { isHeading: (line: Element) => boolean; captionStyle: string | undefined },
+): void {
   const fresh = new Set(blocks);
   for (const picture of blocks) {
     const [inline, another] = elementsIn(picture, "inline");
@@ -121,7 +137,8 @@ export function setBesideText(document: Document, blocks: readonly Element[], ca
     const own = inline.parentNode as Element;
     resize(own, sizeLike(drawing.shape.parentNode as Element, own, Number.POSITIVE_INFINITY));
     const [width, height] = [sizeOf(own).width / UNITS_PER_TWIP, sizeOf(own).height / UNITS_PER_TWIP];
-    const home = homeOf(picture, height + (caption && label ? label.height : 0), fresh);
+    const isText = (line: Element) => line !== caption && !isHeading(line);
+    const home = homeOf(picture, height + (caption && label ? label.height : 0), { fresh, isText });
     if (!home) continue;
     const room = roomAt(home);
     const isOnRight = 2 * drawing.left + drawing.width > room.width;
