@@ -158,6 +158,23 @@ test("a book has one paper, and the chapters that had another are told, but a sh
   ]);
 });
 
+test.each([/<w:pgSz[^>]*>/, /<w:sectPr.*<\/w:sectPr>/s])(
+  "a document whose pages name no size is turned and gets columns like any other: without %s",
+  async (left) => {
+    const { run, write, read } = desk();
+    const zip = await JSZip.loadAsync(
+      await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph("Seas")] }] })),
+    );
+    const text = (await zip.file("word/document.xml")?.async("string")) ?? "";
+    zip.file("word/document.xml", text.replace(left, ""));
+    write("a.docx", await zip.generateAsync({ type: "nodebuffer" }));
+    const { paper } = await run(joinDocuments, "a.docx b.docx --orientation landscape --columns 2");
+    const made = await (await JSZip.loadAsync(read("b.docx"))).file("word/document.xml")?.async("string");
+    expect(paper).toBe("21.6 × 27.9 cm");
+    expect(made).toMatch(/<w:pgSz w:w="15840" w:h="12240" w:orient="landscape"\/>.*<w:cols [^>]*w:num="2"/s);
+  },
+);
+
 test("a finished document gets the size and spacing that a court wants, wherever its text has them from, and what was set apart is told", async () => {
   const { run, write, read } = desk();
   const text = "The lift has been out of order since March, and nobody came.";

@@ -3,6 +3,7 @@ import path from "node:path";
 import {
   Document,
   Footer,
+  Header,
   HeadingLevel,
   NumberFormat,
   Packer,
@@ -183,5 +184,38 @@ test.each([
     const references = section ? elementsIn(section, "footerReference") : [];
     expect(references.map((one) => one.getAttribute("w:type"))).not.toContain("first");
     expect(section && elementsIn(section, "titlePg").length).toBe(isNumbered ? 1 : 0);
+  },
+);
+
+test.each(["header", "footer"])(
+  "a cover before new contents loses the page number in the %s, and keeps the words across from it",
+  async (numbered) => {
+    const cwd = scratchFolder();
+    const lineOf = (part: string) =>
+      new Paragraph({
+        children: [new TextRun({ children: [part === numbered ? PageNumber.CURRENT : "Secret"] })],
+      });
+    const report = new Document({
+      sections: [
+        {
+          headers: { default: new Header({ children: [lineOf("header")] }) },
+          footers: { default: new Footer({ children: [lineOf("footer")] }) },
+          children: ["Report", "Summary"].map((text) => new Paragraph({ text, heading: "Heading1" })),
+        },
+      ],
+    });
+    writeFileSync(path.join(cwd, "own.docx"), await Packer.toBuffer(report));
+    const contents = "School\n\n<!-- pagebreak -->\n\n<!-- contents -->\n\n<!-- pagebreak -->\n";
+    writeFileSync(
+      path.join(cwd, "a.md"),
+      `---\ntitle: none\ncontents: Contents\nafter: Report\nbefore: Summary\n---\n${contents}`,
+    );
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "b.docx", "--template", "own.docx"] });
+    const made = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+    const text = await made.text("word/document.xml");
+    expect(text).toContain("<w:titlePg/>");
+    expect(text.match(/\w+(?=Reference w:type="first")/g)).toEqual([
+      numbered === "header" ? "footer" : "header",
+    ]);
   },
 );

@@ -7,6 +7,7 @@ import { bodyOf, childOf, childrenOf, MAIN } from "./blocks.ts";
 import { styleNamed } from "./captions.ts";
 import { fieldsIn } from "./fields.ts";
 import { beginsPage } from "./running-heads.ts";
+import { settingOf } from "./turned-pages.ts";
 
 const FOOTER_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.footer+xml";
 const LINKS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
@@ -70,31 +71,25 @@ export async function numberPages(file: OfficePackage, areUnwanted = false): Pro
   return NOW_NUMBERED;
 }
 
-/** What may stand behind it in the format of a section. */
-const AFTER_TITLE_PAGE = /^(?:textDirection|bidi|rtlGutter|docGrid|printerSettings|sectPrChange)$/;
+const isReference = ({ localName }: Element) => /^(?:header|footer)Reference$/.test(localName ?? "");
 
-/** A first page that ends before the table of contents shows no number. Its header stays, unless the number is there. */
+/** A first page that ends before the table of contents shows no number. Its header or footer without one stays. */
 export async function leaveCoverBare(file: OfficePackage): Promise<void> {
   const text = await file.part(MAIN);
   const [section] = elementsIn(text, "sectPr");
-  const shown = await partsNamedBy(
-    file,
-    ["headerReference", "footerReference"].flatMap((name) => elementsIn(text, name)),
-  );
+  const references = elementsIn(text, "sectPr").flatMap(childrenOf).filter(isReference);
+  const shown = await partsNamedBy(file, references);
   if (!section || childOf(section, "titlePg") || !shown.some(hasNumber) || !(await hasCover(file))) return;
-  const header = childrenOf(section).find(
-    (one) => one.localName === "headerReference" && one.getAttribute("w:type") === "default",
-  );
-  const isOfFirst = (one: Element) => one.getAttribute("w:type") === "first";
-  // Word keeps those of a first page that had its own once.
-  remove(...childrenOf(section).filter(isOfFirst));
-  if (header && !(await partsNamedBy(file, [header])).some(hasNumber)) {
-    const own = header.cloneNode(true) as Element;
+  for (const reference of childrenOf(section).filter(isReference)) {
+    const type = reference.getAttribute("w:type");
+    // Word keeps those of a first page that had its own once.
+    if (type === "first") remove(reference);
+    if (type !== "default" || (await partsNamedBy(file, [reference])).some(hasNumber)) continue;
+    const own = reference.cloneNode(true) as Element;
     own.setAttribute("w:type", "first");
-    section.insertBefore(own, header);
+    section.insertBefore(own, reference);
   }
-  const next = childrenOf(section).find(({ localName }) => AFTER_TITLE_PAGE.test(localName ?? "")) ?? null;
-  section.insertBefore(elementLike(section, "titlePg"), next);
+  settingOf(section, "titlePg");
 }
 
 async function hasCover(file: OfficePackage): Promise<boolean> {

@@ -2,12 +2,13 @@
 import type { Element } from "@xmldom/xmldom";
 import type * as z from "zod";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
-import { inPoints, type Paper } from "../paper.ts";
+import { inPoints, PAPERS, type Paper } from "../paper.ts";
 import type { pagesSchema } from "../text/manuscript.ts";
 import { bodyOf, childOf, childrenOf, MAIN } from "./blocks.ts";
 import { watchRoom } from "./fitted-blocks.ts";
 import { mainSection } from "./kept-sections.ts";
 import { twips } from "./styles.ts";
+import { liesAcross, settingOf, turn } from "./turned-pages.ts";
 
 const SIDES = ["w:w", "w:h"];
 /** Programs round the sides of a paper differently. */
@@ -38,16 +39,15 @@ function narrowMargins(margins: Element | undefined, factor: number): void {
       one.value = String(Math.max(LEAST_MARGIN, Math.round(Number(one.value) * factor)));
 }
 
-/** What follows the columns among the settings of a page, by the order that Word wants. */
-const BEHIND_COLUMNS =
-  /^(?:formProt|vAlign|noEndnote|titlePg|textDirection|bidi|rtlGutter|docGrid|printerSettings|sectPrChange)$/;
+/** Word takes "Letter" where a page names none. */
+function namePapers(body: Element): void {
+  if (!elementsIn(body, "sectPr").length) body.appendChild(elementLike(body, "sectPr"));
+  for (const size of elementsIn(body, "sectPr").map((section) => settingOf(section, "pgSz")))
+    if (!sidesOf(size)[0]) setPaper(size, inPoints(PAPERS.Letter).map(twips));
+}
 
 function setColumns(section: Element, count: number): void {
-  const columns = childOf(section, "cols") ?? elementLike(section, "cols");
-  if (!columns.parentNode) {
-    const next = childrenOf(section).find(({ localName }) => BEHIND_COLUMNS.test(localName ?? ""));
-    section.insertBefore(columns, next ?? null);
-  }
+  const columns = settingOf(section, "cols");
   // Uneven ones have a width each.
   remove(...childrenOf(columns));
   columns.removeAttribute("w:equalWidth");
@@ -56,13 +56,6 @@ function setColumns(section: Element, count: number): void {
 
 const countOfColumns = (section: Element | undefined) =>
   Number(childOf(section, "cols")?.getAttribute("w:num")) || 1;
-
-function turn(size: Element, orientation: "portrait" | "landscape"): void {
-  const [short, long] = sidesOf(size);
-  size.setAttribute("w:w", String(orientation === "landscape" ? long : short));
-  size.setAttribute("w:h", String(orientation === "landscape" ? short : long));
-  size.setAttribute("w:orient", orientation);
-}
 
 const inCm = (side: number) => Math.round((side / twips(72)) * 25.4) / 10;
 
@@ -77,21 +70,23 @@ export async function setOnePaper(
   { orientation, columns }: z.infer<typeof pagesSchema> = {},
 ): Promise<{ readonly paper: string; readonly changed: readonly number[] }> {
   let wanted = named && inPoints(named).map(twips);
+  const isAsked = Boolean(named || orientation || columns);
   const changed: number[] = [];
   for (const [index, file] of files.entries()) {
     const text = await file.part(MAIN);
+    if (isAsked) namePapers(bodyOf(text));
     const main = mainSection(bodyOf(text));
     const own = sidesOf(childOf(main, "pgSz"));
     if (!own[0]) continue;
     wanted ??= own;
     const isThere = isAlike(own, wanted);
-    if (isThere && !named && !orientation && !columns) continue;
+    if (isThere && !isAsked) continue;
     const fitAgain = await watchRoom(file);
     const sizes = elementsIn(text, "pgSz").filter((one) => isAlike(sidesOf(one), own));
     const count = countOfColumns(main);
     for (const size of sizes) {
       const section = size.parentNode as Element;
-      if (orientation) turn(size, orientation);
+      if (orientation && liesAcross(section) !== (orientation === "landscape")) turn(section);
       if (columns && countOfColumns(section) === count) setColumns(section, columns);
     }
     if (!isThere) {

@@ -32,7 +32,7 @@ export function turnPages(body: Element, turned: readonly Element[]): void {
   goOn(section);
 }
 
-function turn(section: Element): void {
+export function turn(section: Element): void {
   const size = childOf(section, "pgSz");
   const [width, height] = ["w:w", "w:h"].map((name) => size?.getAttribute(name) ?? "");
   if (!size || !width || !height) return;
@@ -83,20 +83,26 @@ const pageOf = (section: Element) =>
 
 const startOf = (section: Element) => childOf(section, "pgNumType")?.getAttribute("w:start") ?? "";
 
-/** What follows the numbering of pages in a section. */
-const AFTER_NUMBERING = [
-  ...["cols", "formProt", "vAlign", "noEndnote", "titlePg", "textDirection", "bidi", "rtlGutter", "docGrid"],
-  ...["printerSettings", "sectPrChange"],
+/** Of a section, in the order that Word wants. */
+const SETTINGS = [
+  ...["headerReference", "footerReference", "footnotePr", "endnotePr", "type", "pgSz", "pgMar", "paperSrc"],
+  ...["pgBorders", "lnNumType", "pgNumType", "cols", "formProt", "vAlign", "noEndnote", "titlePg"],
+  ...["textDirection", "bidi", "rtlGutter", "docGrid", "printerSettings", "sectPrChange"],
 ];
+
+/** A new one where the section has none. */
+export function settingOf(section: Element, name: string): Element {
+  const behind = SETTINGS.slice(SETTINGS.indexOf(name) + 1);
+  const next = childrenOf(section).find(({ localName }) => behind.includes(localName ?? ""));
+  return (
+    childOf(section, name) ?? (section.insertBefore(elementLike(section, name), next ?? null) as Element)
+  );
+}
 
 /** Empty: from the pages before it. */
 export function countPagesFrom(start: string, section: Element): void {
-  const known = childOf(section, "pgNumType");
-  const next = childrenOf(section).find(({ localName }) => AFTER_NUMBERING.includes(localName ?? "")) ?? null;
-  if (start) {
-    const counting = known ?? (section.insertBefore(elementLike(section, "pgNumType"), next) as Element);
-    counting.setAttribute("w:start", start);
-  } else known?.removeAttribute("w:start");
+  if (start) settingOf(section, "pgNumType").setAttribute("w:start", start);
+  else childOf(section, "pgNumType")?.removeAttribute("w:start");
 }
 
 /**
