@@ -135,6 +135,11 @@ test.each([
     ["Aim", "2030 反馈", "End"],
     ["1 Aim", "2030 反馈", "2 结论"],
   ],
+  [
+    ["1 Aim", "2 结论", "2030 in view", "3 End"],
+    ["1 Aim", "2 反馈"],
+    ["1 Aim", "2 反馈", "3 结论", "2030 in view", "4 End"],
+  ],
   // Only a reader can tell what comes behind a number that stands there twice.
   [
     ["1. Aim", "2. 结论", "2. Notes"],

@@ -37,11 +37,11 @@ interface Wanted {
   readonly before: string | undefined;
 }
 
-/** "3 Lakes", "3.1 Deep lakes", "Part IV: Seas", "第三章 湖泊", "三、湖泊", "（三）湖泊". */
+/** "3 Lakes", "3.1 Deep lakes", "Part IV: Seas", "第三章 湖泊", "三、湖泊", "（三）湖泊". "2030 in view" begins with a year. */
 const TYPED = new RegExp(
   [
     String.raw`^(\s*(?:第|\p{Ps}|\p{L}{2,}\s+)?)`,
-    String.raw`(\p{Nd}+(?:\.\p{Nd}+)*|${HAN_NUMBER}|${ROMAN_NUMBER}(?!\p{L}))`,
+    String.raw`(\p{Nd}{1,3}(?:\.\p{Nd}+)*|${HAN_NUMBER}|${ROMAN_NUMBER}(?!\p{L}))`,
     String.raw`([.．、:：]?(?:\s+|$)|[.．、:：](?=\p{L})|\p{Pe}\s*|(?<=第[^\p{P}\s]+)(?:部分|\p{sc=Han})[:：]?\s*)`,
   ].join(""),
   "u",
@@ -193,7 +193,7 @@ function typedNumberOf(line: string): TypedNumber | null {
 
 const areBeside = (one: Heading, other: Heading) => one.level === other.level && one.above === other.above;
 
-/** Of headings in a row. "2030 in view" may be a whole title among others without numbers. */
+/** Of headings in a row. "12 lakes" may be a whole title among others without numbers. */
 async function typedNumbersIn(
   file: OfficePackage,
   headings: readonly Heading[],
