@@ -150,6 +150,7 @@ export class ChannelBench {
           describeLossSince: async () => "",
           saveBesideJobs: async () => undefined,
           savedSince: () => new Map(),
+          newFilesIn: () => new Map(),
           nextNameOf: () => undefined,
         },
         ownFiles: {

@@ -122,6 +122,7 @@ export class CommandChanges {
     const before = new Map(this.#readableOf(starting).map((file) => [file, standsSince(file)]));
     return async (ended) => {
       const saved = this.#parts.versions.savedSince(folder, command.startedAt);
+      const newFiles = this.#parts.versions.newFilesIn(folder);
       const told = letGo(ended);
       command.endedAt = Date.now();
       command.jobsWrote = countWritten();
@@ -134,6 +135,7 @@ export class CommandChanges {
           names: (fileName) => namesFile(command, fileName),
           isRunning: true,
           saved,
+          newFiles,
           hasRunAlone: (location) => {
             const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder, location);
             const isPossible = ran.includes(command) && mayHaveMade(command, location);

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import type { WorkspaceVersionBaseline } from "../../shared/records/index.ts";
-import { distinct } from "../../shared/values/index.ts";
+import { distinct, fieldsOf, listOf } from "../../shared/values/index.ts";
 import { isInsideFolder } from "../base/index.ts";
 import type { ByHand, Doubt } from "./by-hand.ts";
 import {
@@ -9,6 +9,7 @@ import {
   callThatChanged,
   lastChangeOf,
   namesFile,
+  readCommand,
   spellsOut,
   usersPartIn,
 } from "./changing-call.ts";
@@ -39,7 +40,7 @@ import { isAtWorkIn, type OwnFiles } from "./own-files.ts";
 import type { RecordedChanges } from "./recorded-changes.ts";
 import type { Review } from "./review.ts";
 import type { TypedLines } from "./typed-lines.ts";
-import { isCopyOfIgnored } from "./versions/index.ts";
+import { isCopyOfIgnored, linesOfAll } from "./versions/index.ts";
 import { workIn } from "./work-places.ts";
 
 interface Parts {
@@ -53,6 +54,9 @@ interface Parts {
   readonly typed: TypedLines;
   readonly ownFiles: Pick<OwnFiles, "findJobs" | "madeByJobs" | "note" | "workIn">;
 }
+
+/** So many of the changed files are compared with new ones. */
+const MOST_EARLIER = 100;
 
 type Judged = Pick<FoundFile, "location" | "userWork" | "after" | "movedFrom">;
 
@@ -222,8 +226,8 @@ export class FolderChanges {
         isInOthersHands: (location) => this.#parts.others.areAtWorkIn(sessionId, turnId, location),
         mostOfJobs,
         leave,
-        see: async (locations) =>
-          void rewritten.push(...(await this.#findRewritten(folder, locations, work))),
+        see: async (locations, older) =>
+          void rewritten.push(...(await this.#findRewritten(folder, locations, older, work))),
         follow: (from, to) =>
           this.#parts.records.follow(folder, turnId, { from, to, present: contentIfReadable(to) ?? null }),
         take,
@@ -237,7 +241,9 @@ export class FolderChanges {
       if (entry.userWork === "perhaps" && calls.some(({ id }) => id === entry.toolId))
         this.#parts.typed.noteUnsure(
           location,
-          entry.diff.flatMap(({ type, content }) => (type === "add" ? (content ?? []) : [])),
+          Buffer.from(
+            entry.diff.flatMap(({ type, content }) => (type === "add" ? (content ?? []) : [])).join("\n"),
+          ),
         );
     const doubted = new Set(doubts.map(({ location }) => location));
     doubts.push(...rewritten.filter(({ location }) => !doubted.has(location)));
@@ -259,6 +265,7 @@ export class FolderChanges {
   async #findRewritten(
     folder: string,
     locations: readonly string[],
+    older: readonly string[],
     work: EndedWork,
   ): Promise<readonly Doubt[]> {
     const { typed, versions } = this.#parts;
@@ -267,10 +274,19 @@ export class FolderChanges {
       return next && path.join(folder, next);
     });
     const rewritten: Doubt[] = [];
+    let earlier: ReadonlyMap<string, FileContent | undefined> | undefined;
     for (const { location, before, after } of await typed.see(locations)) {
       const call = work.isRunning ? callThatChanged(location, work) : undefined;
       const mayBeTyped = call && usersPartIn(call, location) !== undefined;
       if (call && !mayBeTyped) typed.noteState(after);
+      // Who has written there since it came there, nobody has seen. A tool may have done so last, before this look.
+      const couldType = (one: ChangingCall) =>
+        usersPartIn(one, location, call !== undefined) !== undefined &&
+        !spellsOut(one, { before: null, after });
+      if (work.isRunning && !before && (call ? [call] : work.calls).some(couldType)) {
+        earlier ??= await this.#findEarlierTexts(folder, older, work);
+        if (holdsLinesOf(after, location, earlier)) typed.noteUnsure(location, after);
+      }
       if (!before || before.equals(after)) continue;
       if (!work.isRunning) typed.note(location, before, after);
       if (!mayBeTyped || spellsOut(call, { before, after })) continue;
@@ -280,6 +296,19 @@ export class FolderChanges {
     }
     if (!work.isRunning) typed.endSeen(locations);
     return rewritten;
+  }
+
+  /** What may have got another name, or was copied: the changed files as the turn has found them, and those that its command names. */
+  async #findEarlierTexts(folder: string, older: readonly string[], { turnId, calls }: EndedWork) {
+    const { versions } = this.#parts;
+    const revision = versions.baselineOf(folder, turnId)?.revisionId;
+    const files = older.slice(0, MOST_EARLIER);
+    const stored = revision ? await versions.readFiles(folder, revision, files).catch(() => null) : null;
+    const named = calls.flatMap(({ input }) => readCommand(fieldsOf(listOf(input)[0]), folder).files);
+    return new Map<string, FileContent | undefined>([
+      ...named.map((file) => [file, contentIfReadable(file)] as const),
+      ...[...(stored ?? [])].map(([file, { content }]) => [file, content] as const),
+    ]);
   }
 
   /** Where many files have changed, not all were compared. */
@@ -545,6 +574,16 @@ export class FolderChanges {
     const unknown = { original: null, originalDigest: undefined, before: undefined, after: undefined };
     this.#parts.records.record(sessionId, { ...unknown, turnId, toolId: "", location: rest });
   }
+}
+
+/** Whether a text has something of another one. */
+function holdsLinesOf(
+  text: Buffer,
+  location: string,
+  others: ReadonlyMap<string, FileContent | undefined>,
+): boolean {
+  const lines = linesOfAll([...others].flatMap(([file, content]) => (file !== location && content) || []));
+  return [...linesOfAll([text]).keys()].some((line) => lines.has(line));
 }
 
 /** Whether the user has written to the file in between, or accepted it and it has changed since. */

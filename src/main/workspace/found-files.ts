@@ -51,6 +51,7 @@ export type VersionFiles = Pick<
   | "describeLossSince"
   | "saveBesideJobs"
   | "savedSince"
+  | "newFilesIn"
   | "nextNameOf"
 >;
 
@@ -74,6 +75,8 @@ export interface EndedWork extends FolderWork {
   hasRunAlone?(location: string): boolean | null;
   /** Then only: what the folder's files have held while that ran, as far as it was read. */
   readonly saved?: ReturnType<WorkspaceVersionService["savedSince"]>;
+  /** Then only: when the new files had come to their places, as far as that was seen. */
+  readonly newFiles?: ReturnType<WorkspaceVersionService["newFilesIn"]>;
 }
 
 /** A file that a turn has changed without naming it. */
@@ -149,8 +152,8 @@ export interface Search extends EndedWork {
   mostOfJobs?(location: string): number | undefined;
   /** Gets the files of which nobody knows whose they are. */
   leave(location: string, facts: Pick<TouchedFile, "wasThere">): void;
-  /** Gets the files that have come to their places since the turn began. */
-  see?(locations: readonly string[]): Promise<void>;
+  /** Gets the files that have come to their places since the turn began, and the names of the `older` ones that have changed. */
+  see?(locations: readonly string[], older: readonly string[]): Promise<void>;
   /** Told at a turn's end of each file to which git has given another name, as a pull does. */
   follow?(from: string, to: string): void;
   /** Gets one file after the other: a film's pictures together are larger than the memory. */
@@ -205,7 +208,10 @@ export async function findChangedFiles(
   for (const { path: place, heldAs, isRenamedByGit } of differing)
     if (heldAs && isRenamedByGit && !isRunning) follow?.(path.join(folder, heldAs), path.join(folder, place));
   const different = withRenamed(differing, { revision, mayBePaired });
-  await see?.(differing.flatMap((file) => (file.wasThere ? [] : path.join(folder, file.path))));
+  await see?.(
+    differing.flatMap((file) => (file.wasThere ? [] : path.join(folder, file.path))),
+    differing.flatMap((file) => (file.wasThere ? file.path : [])),
+  );
   const byPlace = new Map(different.map((file) => [file.path, file]));
   const movedHere = new Map(different.flatMap((file) => (file.movedTo ? [[file.movedTo, file]] : [])));
   const answers = new Map<TouchedFile, ReturnType<Search["callOf"]>>();
@@ -366,7 +372,8 @@ export async function findChangedFiles(
     const unnamed = mayHoldUsers && isInOthersHands(location) ? "unclear" : usersParts.get(location);
     const users = mayHoldUsers ? (isOwn ? "perhaps" : unnamed) : undefined;
     // A new file that a call speaks of is that call's, unless something speaks for a second hand.
-    const mayBeShared = (isAnyGone || isWrittenAgain(location)) && isText(after);
+    const mayBeShared =
+      (isAnyGone || isWrittenAgain(location, work.newFiles?.get(relative))) && isText(after);
     const inNew = users === "perhaps" ? (mayBeShared ? "unclear" : undefined) : users;
     const perhapsUsers = mayBeUsers ? (wasThere ? users : inNew) : undefined;
     const userWork = isUnclear ? "unclear" : perhapsUsers;
@@ -412,10 +419,10 @@ function bytesWritten(location: string, before: FileContent | undefined, after: 
   return after.length - (after.subarray(0, before.length).equals(before) ? before.length : 0);
 }
 
-/** A while after it was made. */
-function isWrittenAgain(location: string): boolean {
+/** A while after it was made, or after a file had come to this place: many editors put another one there as they save. */
+function isWrittenAgain(location: string, cameAt = Number.POSITIVE_INFINITY): boolean {
   const { mtimeMs = 0, birthtimeMs = 0 } = statOrNull(location) ?? {};
-  return birthtimeMs > 0 && mtimeMs - birthtimeMs >= MOMENT_MS;
+  return mtimeMs - Math.min(birthtimeMs || cameAt, cameAt) >= MOMENT_MS;
 }
 
 const isText = (content: FileContent | undefined): boolean =>

@@ -210,3 +210,14 @@ it("gives no file the text of another one when the user saves several as new fil
   const withTyped = (name: string) => `${numberedLines(12, name)}${TYPED} 2\n`;
   expect(texts()).toEqual({ "rota.txt": withTyped("rota"), "tide.txt": withTyped("tide") });
 });
+
+it.each(["echo new > rota.txt", "cat rota.md > rota.txt"])(
+  "keeps what an editor has saved in a renamed file whose old name another one has got by %s",
+  async (after) => {
+    const one = desk();
+    await one.rename("txt", "md", { after, typedIn: "md", isSavedAnew: true });
+    await one.rejectAll();
+    expect(one.typed("rota.md")).toEqual([`${TYPED} 1`]);
+    expect(one.typed("rota.txt")).toBeNull();
+  },
+);

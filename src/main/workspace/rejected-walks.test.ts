@@ -21,6 +21,8 @@ const SEEDS = [
 ];
 /** The same, and those by which one file was taken for another, when the user saved several at once. */
 const SEEDS_OF_MANY = [2243, 2045, 2051, 2099, 20038, 30362, 50029];
+/** And those in which something else got the old name. */
+const SEEDS_OF_REPLACED = [5, 22, 36, 74, 83];
 
 const execute = promisify(execFile);
 const run = async (folder: string, line: string) =>
@@ -48,6 +50,15 @@ const renamings = (move: string, one: string, to: string) => [
   `${move} ${one} ${one}.${to}`,
 ];
 
+/** Something else stands under the old names then. */
+const replacings = (move: string, one: string, to: string) => [
+  ...["echo new", `head -n 3 ${one}.${to}`, `cat ${one}.${to}`].map(
+    (write) => `${move} ${one} ${one}.${to}; ${write} > ${one}`,
+  ),
+  `mkdir -p ${to}; ${move} ${one} ${to}/; echo new > ${one}`,
+  `for f in docs/*; do ${move} "$f" "$f.${to}"; echo new > "$f"; done`,
+];
+
 /** The lines of one file that another one holds. */
 const strayLines = (name: string, text: string) =>
   text.split("\n").filter((line) => / of \w+$/.test(line) && !line.endsWith(` of ${name.split(".")[0]}`));
@@ -57,7 +68,11 @@ const strayLines = (name: string, text: string) =>
  * may take no line that only the user has typed, unless the question names that file as one that loses something, no file may get lines
  * of another one, and without typing all is as before.
  */
-async function walk(seed: number, begun: string, areMany = false): Promise<string[]> {
+async function walk(
+  seed: number,
+  begun: string,
+  { areMany = false, isReplacing = false } = {},
+): Promise<string[]> {
   const random = seededRandom(seed);
   const pick = <Item>(items: readonly [Item, ...Item[]]) =>
     items[Math.floor(random() * items.length)] ?? items[0];
@@ -109,11 +124,15 @@ async function walk(seed: number, begun: string, areMany = false): Promise<strin
     };
     const command = async () => {
       const move = pick(["mv", "git mv"]);
-      const line = pick([
-        ...(renamings(move, anyFile(), pick(["md", "org"])) as [string, ...string[]]),
-        `sed -i 's/line 2 .*/line 2 changed/' ${anyFile()}`,
-        "true",
-      ]);
+      const replacing =
+        isReplacing && random() < 0.6 && pick(replacings(move, anyFile(), "md") as [string, ...string[]]);
+      const line =
+        replacing ||
+        pick([
+          ...(renamings(move, anyFile(), pick(["md", "org"])) as [string, ...string[]]),
+          `sed -i 's/line 2 .*/line 2 changed/' ${anyFile()}`,
+          "true",
+        ]);
       const [id, input, startedAt] = [
         `${turnId} ${steps.length}`,
         { command: `${line}; npm test` },
@@ -207,7 +226,8 @@ it("takes no line that only the user has typed, however a turn has renamed the f
   );
   const walks = [
     ...SEEDS.map((seed) => walk(seed, begun)),
-    ...SEEDS_OF_MANY.map((seed) => walk(seed, begun, true)),
+    ...SEEDS_OF_REPLACED.map((seed) => walk(seed, begun, { isReplacing: true })),
+    ...SEEDS_OF_MANY.map((seed) => walk(seed, begun, { areMany: true })),
   ];
   expect((await Promise.all(walks)).flat()).toEqual([]);
 });

@@ -125,9 +125,9 @@ export class TypedLines {
   }
 
   /** A command has most likely written these lines, and the user could have done so as well. */
-  noteUnsure(location: string, added: readonly string[]): void {
+  noteUnsure(location: string, added: Buffer): void {
     const lines = new Map(this.#lines.get(location));
-    for (const line of linesIn(Buffer.from(added.join("\n"))))
+    for (const line of linesIn(added))
       if (isTelling(line) && !lines.has(line) && !this.#ofTools.has(line)) lines.set(line, false);
     this.#keep(location, lines);
   }

@@ -3,7 +3,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { distinct } from "../../../shared/values/index.ts";
-import { errorMessage, getLogger, loopRounds } from "../../base/index.ts";
+import { errorMessage, getLogger, loopRounds, statOrNull } from "../../base/index.ts";
 import { blobIdOf, contentOf, mapFew, writeBelow } from "./disk.ts";
 import { type AsText, withDocumentTexts } from "./document-texts.ts";
 import {
@@ -82,6 +82,8 @@ const NAME = "saved meanwhile";
  */
 export class SavedMeanwhile {
   readonly #files = new Map<string, SavedFile>();
+  /** When each new file had come to its place. Many editors put another one there later, which is born only then. */
+  readonly #newFiles = new Map<string, number>();
   readonly #changed = new Set<string>();
   readonly #areCommandsRunning: () => boolean;
   /** Null where none has run since the last look at what was lost. */
@@ -171,11 +173,24 @@ export class SavedMeanwhile {
     return new Map([...this.#files].map(([file, { states }]) => [file, states.filter(isSince)]));
   }
 
+  /** When the new files had come to their places, as far as that was seen. */
+  newFiles(): ReadonlyMap<string, number> {
+    return new Map(this.#newFiles);
+  }
+
+  #noteNew(root: string, file: string): void {
+    if (this.#newFiles.has(file) || this.#newFiles.size === MOST_FILES) return;
+    const stats = statOrNull(path.join(root, file));
+    if (stats?.isFile()) this.#newFiles.set(file, stats.ctimeMs);
+  }
+
   /** Answers those of the files that hold something new. Never throws. */
   async read(root: string, changed: readonly string[]): Promise<readonly string[]> {
     const found = this.#found;
     if (!found) return [];
-    const known = changed.filter((file) => found.stored.has(file) || found.texts.has(file));
+    const isKnown = (file: string) => found.stored.has(file) || found.texts.has(file);
+    const known = changed.filter(isKnown);
+    for (const file of changed) if (!isKnown(file)) this.#noteNew(root, file);
     const jobsWrote = known.length > 0 ? this.#countJobWrites() : 0;
     const reading = examineFiles(root, known).then((files) =>
       mapFew(files, async (file) => ((await this.#readOne(file, found, jobsWrote)) ? file.relative : [])),
@@ -316,6 +331,7 @@ export class SavedMeanwhile {
   /** When the user has had an earlier version back. */
   forget(): void {
     this.#files.clear();
+    this.#newFiles.clear();
     this.#heldBytes = 0;
     this.#isFull = false;
   }

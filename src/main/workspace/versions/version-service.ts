@@ -1339,6 +1339,11 @@ export class WorkspaceVersionService {
     return this.#workspace(folder).saved.savedSince(time);
   }
 
+  /** When the folder's new files had come to their places, as far as that was seen while something ran. */
+  newFilesIn(folder: string): ReturnType<SavedMeanwhile["newFiles"]> {
+    return this.#workspace(folder).saved.newFiles();
+  }
+
   /** Keeps what is saved in the folder's files as long as background jobs are at work there. Never throws. */
   async saveBesideJobs(folder: string, ...jobs: Parameters<SavedMeanwhile["noteJobs"]>): Promise<void> {
     const workspace = this.#workspace(folder);
