@@ -71,6 +71,8 @@ export class JobLosses {
     const told = await versions.describeLossSince(folder, since, notLost, turnId, {
       ...this.#outsideOf(turnId),
       isOfTurn: this.#findTurnsWork(folder),
+      isOfSameTurn: (location, times) =>
+        makers.isOfSameTurn(folder, location, times) && !this.#mayBeUsers(location),
       leftBy: (location) =>
         isOfJob ? undefined : makers.leftBy({ turnId, folder, startedAt: since }, location),
     });
@@ -93,14 +95,16 @@ export class JobLosses {
 
   /** Tells whether a turn has written what a file held at a time, or git has for one. Not while the user may have. */
   #findTurnsWork(folder: string): (location: string, time: number) => boolean {
-    const { records, makers } = this.#parts;
-    const mayBeUsers = (location: string) =>
-      records
-        .conversations()
-        .some(([, { changes }]) =>
-          changes.some((one) => one.location === location && one.entry.userWork === "unclear"),
-        );
-    return (location, time) => makers.isOfTurn(folder, location, time) && !mayBeUsers(location);
+    const { makers } = this.#parts;
+    return (location, time) => makers.isOfTurn(folder, location, time) && !this.#mayBeUsers(location);
+  }
+
+  #mayBeUsers(location: string): boolean {
+    return this.#parts.records
+      .conversations()
+      .some(([, { changes }]) =>
+        changes.some((one) => one.location === location && one.entry.userWork === "unclear"),
+      );
   }
 
   /** Where the turn's commands may have moved something. */

@@ -56,8 +56,8 @@ export class Makers {
     isExpendable: true,
   });
   #known: Map<string, Maker> | undefined;
-  /** When turns have written a file, by its place: the latest times that it had then. */
-  readonly #leftAt = new Map<string, readonly (number | null)[]>();
+  /** Which turns have written a file, by its place: the latest, with the time that it had then. */
+  readonly #leftAt = new Map<string, readonly Pick<Maker, "turnId" | "leftAt">[]>();
   /** When the user has saved a file while a command ran, by its place. */
   readonly #savedByHand = new Map<string, readonly number[]>();
   #timer: NodeJS.Timeout | undefined;
@@ -111,11 +111,21 @@ export class Makers {
 
   /** Whether a turn has written what a file held then, or git has for one. */
   isOfTurn(folder: string, location: string, time: number): boolean {
-    if (this.isByHand(location, time)) return false;
-    const ran = this.commandsAt(time, folder, location);
-    return (
-      ran.some((one) => mayHaveMade(one, location)) || this.#leftAt.get(location)?.includes(time) === true
-    );
+    return this.#turnsAt(folder, location, time).length > 0;
+  }
+
+  /** Whether a turn may have gone on with its own work: what a file held at the first time, and at the second. */
+  isOfSameTurn(folder: string, location: string, [before, now]: readonly [number, number]): boolean {
+    const turns = this.#turnsAt(folder, location, before);
+    return this.#turnsAt(folder, location, now).some((one) => turns.includes(one));
+  }
+
+  /** The turn that has written what a file held then. Where that is not known, all whose commands ran. */
+  #turnsAt(folder: string, location: string, time: number): readonly (string | null)[] {
+    if (this.isByHand(location, time)) return [];
+    const known = this.#leftAt.get(location)?.filter(({ leftAt }) => leftAt === time) ?? [];
+    const ran = this.commandsAt(time, folder, location).filter((one) => mayHaveMade(one, location));
+    return (known.length > 0 ? known : ran).map(({ turnId }) => turnId);
   }
 
   /** Whether commands of other turns ran beside this one that may have made something. */
@@ -157,7 +167,10 @@ export class Makers {
     this.#makers.delete(location);
     this.#makers.set(location, { turnId, at: Date.now(), leftAt });
     if (turnId)
-      this.#leftAt.set(location, [...(this.#leftAt.get(location) ?? []), leftAt].slice(-MOST_TIMES));
+      this.#leftAt.set(
+        location,
+        [...(this.#leftAt.get(location) ?? []), { turnId, leftAt }].slice(-MOST_TIMES),
+      );
     this.#timer ??= setTimeout(() => this.write(), WRITE_AFTER_MS).unref();
   }
 

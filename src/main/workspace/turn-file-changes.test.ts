@@ -4153,6 +4153,45 @@ it("takes nothing for the user's that one task has made while another is at work
   expect(told.match(/"[^"]+\.txt"/g)).toEqual(['"letter.txt"']);
 });
 
+it("tells no conversation of drafts that another one makes anew, but of what that one alone has made, and of the user's work", async () => {
+  const [drafts, form] = [["fee 1.txt", "fee 2.txt"], "form.txt"];
+  const baseline = await versions.captureBaseline(folder);
+  const begin = async (turnId: string) => {
+    const turn = { sessionId: turnId, turnId, turnStartedAt: baseline.capturedAt, id: `${++calls}` };
+    const end = await changes.holdUnkept(folder, [], { ...turn, input: { command: "node make.cjs" } });
+    const since = Date.now();
+    await pause(20);
+    return async () => {
+      await pause(20);
+      const [told] = await Promise.all([changes.describeLossSince(folder, since, new Set(), turnId), end()]);
+      await pause(20);
+      return told.match(/"[^"]+\.txt"/g) ?? [];
+    };
+  };
+  const make = (names: readonly string[], text: string) => {
+    for (const name of names) put(name, `${text}\nThis is ${name}\n`);
+  };
+  const endFirst = await begin("fees");
+  make([...drafts, form], "For the advice on the lease of the shop in the high street: 420.00");
+  expect(await endFirst()).toEqual([]);
+  make(["letter.txt"], "Dear Mr Oakes, please bring all the photographs of the ceiling on Monday.");
+  await pause(20);
+
+  const [endFees, endChronology] = [await begin("fees"), await begin("chronology")];
+  make([...drafts, "letter.txt", "fee 3.txt"], "Minutes in full, with the names of those who were there");
+  expect(await endChronology()).toEqual(['"letter.txt"']);
+  await endFees();
+
+  // What both may have made, one of them makes anew.
+  const endAlone = await begin("fees");
+  make([...drafts, "fee 3.txt"], "Hours of the month of December, one after the other");
+  expect(await endAlone()).toEqual([]);
+
+  const endOther = await begin("chronology");
+  make([form], "June: the roof is renewed. October: the ceiling falls down.");
+  expect(await endOther()).toEqual(['"form.txt"']);
+});
+
 it("tells of no loss by a job where the user has rejected a task between two messages", async () => {
   const prices = "chair 12\nbench 40, until the old stock is gone\n";
   put("prices.csv", prices);

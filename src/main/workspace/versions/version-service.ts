@@ -244,6 +244,8 @@ interface AroundCommand extends Omit<PlacesOutside, "since"> {
   readonly leftBy?: (location: string) => "others" | "either" | undefined;
   /** Whether a turn has written what it held then, or git has for one. */
   readonly isOfTurn?: (location: string, changedAt: number) => boolean;
+  /** Whether one turn may have written both what it held at the first time and at the second. */
+  readonly isOfSameTurn?: (location: string, times: readonly [before: number, now: number]) => boolean;
   /** How many bytes jobs have written since, where only they are looked at. */
   readonly mostWritten?: number;
 }
@@ -251,6 +253,7 @@ interface AroundCommand extends Omit<PlacesOutside, "since"> {
 interface FoundAt {
   readonly found: Pick<WorkspaceVersionBaseline, "revisionId" | "capturedAt">;
   readonly texts: Baseline["texts"];
+  readonly written?: ReadonlyMap<string, number>;
 }
 
 /** How files stood before the user took changes back. */
@@ -466,6 +469,7 @@ export class WorkspaceVersionService {
     {
       leftBy = () => undefined,
       isOfTurn = () => false,
+      isOfSameTurn = () => false,
       mostWritten = Number.POSITIVE_INFINITY,
       ...outside
     }: AroundCommand = { folders: [], older: new Set() },
@@ -515,7 +519,7 @@ export class WorkspaceVersionService {
       for (const file of untold) listing.told.add(file);
       const overwritten = baseline
         ? await this.#findWrittenOver(store, listing, {
-            ...{ root, since, baseline, isOthers, mostWritten },
+            ...{ root, since, baseline, isOthers, isOfSameTurn, mostWritten },
           }).catch(without([]))
         : [];
       const letGo = await takeLetGo(store, root, { since, ask }).catch(without([]));
@@ -746,12 +750,14 @@ export class WorkspaceVersionService {
       since,
       baseline,
       isOthers,
+      isOfSameTurn,
       mostWritten,
     }: {
       root: string;
       since: number;
       baseline: FoundAt;
       isOthers: (file: string) => boolean;
+      isOfSameTurn: NonNullable<AroundCommand["isOfSameTurn"]>;
       mostWritten: number;
     },
   ): Promise<RewrittenFile[]> {
@@ -760,13 +766,19 @@ export class WorkspaceVersionService {
     const { stored, inHistory } = await filesIn(this.#workspace(root), store, id);
     const isNew = (file?: ProtectedFile): file is ProtectedFile =>
       file !== undefined && file.changedAt >= since;
+    // A turn that makes its own drafts anew loses nothing, though this one has found the first as others' work.
+    const isMakers = ({ relative, absolute, changedAt }: ProtectedFile) => {
+      const before = baseline.written?.get(relative);
+      return before !== undefined && isOfSameTurn(absolute, [before, changedAt]);
+    };
     const touched = await store.touchedSince(id);
     const rewritten = await findRewritten(
       store,
       root,
       { id, stored },
       touched,
-      (name, file) => isNew(file) && mayBeOfJobs(file, since, mostWritten) && !isOthers(name),
+      (name, file) =>
+        isNew(file) && mayBeOfJobs(file, since, mostWritten) && !isOthers(name) && !isMakers(file),
     );
     // What these held may have stood elsewhere until now.
     const replaced = await readPast(store, "replaced");
