@@ -111,9 +111,19 @@ export function exchangeTexts(
   );
   for (const putThem of put) putThem();
   for (const { ownerDocument } of bodies) if (ownerDocument) mendBookmarks(ownerDocument);
+  const linesThere = shown.flat().map((line) => line.replaceAll(PICTURE, ""));
   const numbers = exchanged.flatMap(({ wording, incoming }) => {
-    const [[old = ""], [fresh = ""]] = [incoming, wording].map(linesOf) as [string[], string[]];
-    return asShown(old) === asShown(fresh) ? [] : [[old, fresh] as const];
+    const [[old = "", ...others], [fresh = ""]] = [incoming, wording].map(linesOf) as [string[], string[]];
+    if (asShown(old) === asShown(fresh)) return [];
+    // Another part of an exam may have a question that begins alike. The lines below tell which one is meant.
+    const first = bare(old.replace(MARKS, ""));
+    if (linesThere.filter((line) => line.startsWith(first)).length < 2) return [[old, fresh] as const];
+    const end = others.findIndex((line) => isOfFigure(line) && asShown(line) !== PICTURE);
+    const below = others.slice(0, end < 0 ? undefined : end);
+    const named = [old, fresh].map((line) =>
+      linesOf([line, ...below].join("\n").replace(MARKS, "")).join("\n"),
+    );
+    return [named as [string, string]];
   });
   const others = Object.entries(given).filter(([phrase]) => !places.has(phrase));
   return { changes: Object.fromEntries([...others, ...numbers]), exchanged: [...places.keys()] };

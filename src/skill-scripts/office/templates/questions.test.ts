@@ -110,6 +110,17 @@ test("questions with typed numbers change places and keep the order of these", a
   expect(text).toBe("(1) Which gas?|@|A. Argon|(2) Which star?|@|A. Sun");
 });
 
+test("questions change places without those of another part that begin alike", async () => {
+  const [star, gas] = ["Which star?|@|A. Sun with =F", "Which gas?|A. Argon"];
+  const rest = "Part B|1. Which star?|A. Vega|2. Which gas?|A. Neon";
+  const changes = {
+    [shown(`1. ${star}`)]: shown(`1. ${gas}`),
+    [shown(`2. ${gas}`)]: shown(`2. ${star}`),
+  };
+  const { text } = await changed(`1. ${star}|2. ${gas}|${rest}`, changes);
+  expect(text).toBe(`1. ${gas}|2. ${star}|${rest}`);
+});
+
 test.each([
   ["with a formula in its words", "#Which gas, with =F?|A. Argon"],
   ["with a formula on a line of its own", "#Which gas?|=F|A. Argon"],
