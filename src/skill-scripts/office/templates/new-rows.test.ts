@@ -235,13 +235,19 @@ test.each([
   ["makes it one of two", { "| Head | Cy |": "| Head | Cy |\n| | Flo |" }, "[Office|Ann ^|Bo [Head|Cy ^|Flo"],
   ["is the first that goes", { "| Office | Ann |": "" }, "[Office|Bo Head|Cy"],
   ["goes with all others", { "| Office | Ann |": "", "| | Bo |": "" }, "Head|Cy"],
-])("a group's merged cell goes on beside a row that %s", async (_, changes, rows) => {
+  [
+    "has words where that is empty",
+    { "| | Ann |": "| Late | Flo |\n| | Ann |" },
+    "Late|Flo [|Ann ^|Bo Head|Cy",
+    "",
+  ],
+])("a group's merged cell goes on beside a row that %s", async (_, changes, rows, group = "Office") => {
   const { change, textOf, write } = await desk();
   const cell = (text: string, verticalMerge?: "restart" | "continue") =>
     new TableCell({ children: [new Paragraph(text)], ...(verticalMerge && { verticalMerge }) });
   const children = [
     [cell("Team"), cell("Name")],
-    [cell("Office", VerticalMergeType.RESTART), cell("Ann")],
+    [cell(group, VerticalMergeType.RESTART), cell("Ann")],
     [cell("", VerticalMergeType.CONTINUE), cell("Bo")],
     [cell("Head"), cell("Cy")],
   ].map((cells) => new TableRow({ children: cells }));

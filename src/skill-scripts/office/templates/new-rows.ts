@@ -206,16 +206,20 @@ export function handOnGroups(leaving: readonly Element[]): void {
   }
 }
 
-/** New rows above a group that name it belong to it. To be called once the words of `row`, its first one, have changed. */
-export function joinRowsAbove(row: Element): void {
+/**
+ * New rows above a group that name it belong to it. To be called once the words of `row`, its first one, have changed. A merged
+ * cell that was empty `before`, such as one for remarks, gave its name to none of them.
+ */
+export function joinRowsAbove(row: Element, before: ReadonlyMap<Element, string>): void {
   const rows = rowsAround(row);
   const joinCells = (upper: Element, lower: Element) => {
     const below = columnsOf(lower);
     const joined = columnsOf(upper).filter((cell, column) => {
       const [other, text] = [below[column], textOfCell(cell)];
       const [merge, name] = [mergeOf(other), textOfCell(other)];
-      const isSame = LETTER.test(text) && (!name || text === name);
-      if (!cell || !other || !merge || !begins(merge) || mergeOf(cell) || !isSame) return false;
+      if (!cell || !other || !merge || !begins(merge) || mergeOf(cell) || !LETTER.test(text)) return false;
+      const hadName = paragraphsIn(other).some((one) => before.get(one));
+      if (name ? text !== name : !hadName) return false;
       merge.removeAttribute("w:val");
       fill(other, "", null);
       addMerge(cell, true);

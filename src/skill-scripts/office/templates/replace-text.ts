@@ -345,7 +345,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   leaveAsterisks(others);
   withoutMarks([...parts, ...others]);
   closeWords();
-  if (!tracking) for (const [row, { above }] of rows.coming) if (above.length) joinRowsAbove(row);
+  if (!tracking) for (const [row, { above }] of rows.coming) if (above.length) joinRowsAbove(row, before);
   const styles = await stylesIn(file);
   if (!author) mendNumbersGivenAgain(paragraphs, changes, styles);
   const { phrases: unseen, sheets } = everywhere
