@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
@@ -18,13 +18,23 @@ async function changed(rows: Rows, merges: readonly string[], cells: object) {
   // Many programs write no cell for those that a merged one hides.
   const zip = await JSZip.loadAsync(await workbook.xlsx.writeBuffer());
   const part = "xl/worksheets/sheet1.xml";
-  zip.file(part, ((await zip.file(part)?.async("string")) ?? "").replace(/<c r="\w+"[^>]*\/>/g, ""));
+  const asMerged = merges.map((range) => `<mergeCell ref="${range}"/>`).join("");
+  const xml = ((await zip.file(part)?.async("string")) ?? "")
+    .replace(/<c r="\w+"[^>]*\/>/g, "")
+    .replace(/(?<=<mergeCells[^>]*>).*(?=<\/mergeCells>)/, asMerged);
+  zip.file(part, xml);
   writeFileSync(file, await zip.generateAsync({ type: "uint8array" }));
   writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
   const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
   const made = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("S");
+  const written = await (await JSZip.loadAsync(readFileSync(file))).file(part)?.async("string");
   return {
     told: JSON.parse(stdout),
+    /** As they follow each other in the file. */
+    cellsIn: (row: number) =>
+      [...(written ?? "").matchAll(/<c r="([A-Z]+)(\d+)"/g)].flatMap(([, letter, number]) =>
+        Number(number) === row ? letter : [],
+      ),
     column: (letter: string) =>
       Array.from({ length: made?.rowCount ?? 0 }, (_, row) => made?.getCell(`${letter}${row + 1}`).value),
     row: (number: number) =>
@@ -132,4 +142,37 @@ test("a group keeps its name when its first row goes, and a title when its first
     "S!A2": { remove: "column" },
   });
   expect([titled.row(1), titled.merged]).toEqual([["Staff", "Staff"], ["A1:B1"]]);
+});
+
+test.each([
+  { what: "goes", cells: { "S!A2": { remove: "row" } } },
+  { what: "is new", cells: { "S!C2": { insert: [["Flo"]] } } },
+])(
+  "where the first row of groups in groups $what, their names stand in the order that Excel asks for",
+  async (one) => {
+    const rows = [
+      ["Site", "Team", "Name"],
+      ["North", "Office", "Ann"],
+      [null, null, "Bo"],
+      [null, null, "Cy"],
+    ];
+    // Somebody merged the teams first.
+    const { cellsIn, row } = await changed(rows, ["B2:B4", "A2:A4"], one.cells);
+    expect(cellsIn(2)).toEqual(["A", "B", "C"]);
+    expect(row(2).slice(0, 2)).toEqual(["North", "Office"]);
+  },
+);
+
+test("teams of one name at two sites stay apart", async () => {
+  const rows = [
+    ["Site", "Team", "Name"],
+    ["North", "Sales", "Ann"],
+    [null, null, "Bo"],
+    ["South", "Loans", "Cy"],
+    [null, null, "Di"],
+  ];
+  const { merged } = await changed(rows, ["A2:A3", "B2:B3", "A4:A5", "B4:B5"], {
+    "S!A4": { insert: [["South", "Sales", "Flo"]] },
+  });
+  expect(merged).toEqual(["A2:A3", "A4:A6", "B2:B3", "B5:B6"]);
 });

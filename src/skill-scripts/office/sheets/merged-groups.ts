@@ -60,18 +60,25 @@ export function withLinesInGroups(
     isColumn ? cellName(line, across) : cellName(across, line);
   const [grown, without]: [[string, string][], [string, string][]] = [[], []];
   const changed: GrownGroup[] = [];
-  for (const [begin, stop] of tablesWith(newLines, isColumn ? [] : merges, lines.counts))
-    for (const [start, end] of spans.values()) {
+  // From the widest groups to those within them.
+  const fromOuter = [...spans.values()].sort(([one], [other]) => one - other);
+  for (const [begin, stop] of tablesWith(newLines, isColumn ? [] : merges, lines.counts)) {
+    const outerBegin = new Set<number>();
+    for (const [start, end] of fromOuter) {
       const groups = groupsIn([begin, stop], [start, end], merges, lines, newLines);
       const joined: Group[] = [];
       for (const group of groups) {
         const last = joined.at(-1);
         // Above all columns, also that of the names, stands a title.
         const isToName = isColumn && !(last && last.from < begin);
-        if (last && areOne(last, group, isToName)) joined.splice(-1, 1, joinedGroup(last, group));
+        // Two sites may have a team of one name each.
+        const isNamesake = group.text && group.text === last?.text && outerBegin.has(group.from);
+        if (last && !isNamesake && areOne(last, group, isToName))
+          joined.splice(-1, 1, joinedGroup(last, group));
         else joined.push(group);
       }
       for (const [index, { from, to, text, hasNew }] of joined.entries()) {
+        outerBegin.add(from);
         const beside = (joined[index - 1] ?? joined[index + 1])?.text;
         if (hasNew && !text && beside) without.push([nameOf(from, start), beside]);
         if (!hasNew || !text || from === to) continue;
@@ -82,6 +89,7 @@ export function withLinesInGroups(
         grown.push([range, text]);
       }
     }
+  }
   return { xml: changed.length ? withMerged(xml, changed) : xml, grown, without };
 }
 

@@ -107,7 +107,8 @@ export function withBlankCells(xml: string, names: readonly string[]): string {
     scanSheet(xml, {
       cell: (cell) => columns.has(cell.row) && cells.push(cell),
       row: ({ row }) => {
-        for (const column of columns.get(row) ?? []) {
+        // Excel takes a file for damaged whose cells stand in another order.
+        for (const column of columns.get(row)?.sort((one, other) => one - other) ?? []) {
           const [last, next] = [cells.at(-1), cells.find((one) => one.column >= column)];
           const at = next?.start ?? last?.end;
           if (last && at !== undefined && next?.column !== column)
