@@ -279,14 +279,14 @@ async function printWholeRows(
     const sheets = await sheetsShown(file);
     if (!wanted.length && sheets.length > 1)
       one.toCheck = { ...one.toCheck, sheetsPrinted: { sheets, note: SHEETS_PRINTED } };
-    const { widened, cutOff } = await makeRoomOnPaper(file);
+    const { isChanged: hasRoom, widened, cutOff } = await makeRoomOnPaper(file);
     if (cutOff.length)
       one.toCheck = { ...one.toCheck, textsCutOff: { cells: listedCells(cutOff), note: TEXTS_CUT_OFF } };
     if (widened.length)
       one.toCheck = { ...one.toCheck, columnsWidened: { columns: widened, note: COLUMNS_WIDENED } };
     const { isChanged, tooWide } = await keepRowsWhole(file);
     let copy = file.content;
-    if (isChanged || widened.length || wanted.length) {
+    if (isChanged || hasRoom || wanted.length) {
       copy = await file.save({ isPacked: false });
       one.content = copy;
       if (others.includes(one)) one.from = ".xlsx";

@@ -90,3 +90,34 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(await run(renderDocument, "old.xls")).toMatchObject({ shownAsHashes: { pages: [1] } });
   },
 );
+
+test.skipIf(lacksPrograms("soffice"))(
+  "in a PDF, months have room in a column of the usual width, and all lines in a low row (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const book = new ExcelJS.Workbook();
+    const list = book.addWorksheet("S");
+    list.addRows([
+      ["September", 7],
+      ["June", "Field\nYard\nMill"],
+    ]);
+    list.getCell("B2").alignment = { wrapText: true };
+    list.getRow(2).height = 15;
+    await book.xlsx.writeFile(path.join(cwd, "a.xlsx"));
+    const { stdout } = await runCommand(convertDocument, {
+      ...{ cwd, args: ["a.xlsx", "a.pdf"], env: process.env },
+    });
+    // In the workbook's own typeface, the column is wide enough.
+    expect(JSON.parse(stdout)).not.toHaveProperty("columnsWidened");
+    const { document } = await openPdf(readFileSync(path.join(cwd, "a.pdf")));
+    const { items } = await (await document.getPage(1)).getTextContent();
+    await document.destroy();
+    const [month, field] = ["September", "Field"].map((text) => {
+      const found = items.flatMap((item) => ("str" in item && item.str === text ? item : []))[0];
+      const [x = 0, y = 0] = found?.transform.slice(4) ?? [];
+      return { x, y, end: x + (found?.width ?? 0) };
+    });
+    expect(month?.end).toBeLessThan(field?.x ?? 0);
+    expect(field?.y).toBeLessThan(month?.y ?? 0);
+  },
+);

@@ -5,7 +5,7 @@
 import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { BEFORE_TEXT, shownWidth } from "./cut-off-texts.ts";
-import { widthBefore } from "./page-width.ts";
+import { WITH_OTHER_LETTERS, widthBefore } from "./page-width.ts";
 import { MAX_ROW_HEIGHT, UNBROKEN, usualWidth, widerColumns, withOwnWidths } from "./row-heights.ts";
 import { figureText, rangesOf, widthOfFigure } from "./sheet-changes.ts";
 import {
@@ -31,9 +31,7 @@ const [UPRIGHT_WIDTH, LEGIBLE_WIDTH] = [20.5, 31];
 const WIDEST_FOR_TEXTS = [40, 30, 20, 12];
 const UPRIGHT = WIDEST_FOR_TEXTS.slice(0, -1).map((widest) => [UPRIGHT_WIDTH, widest] as const);
 const ON_SIDE = WIDEST_FOR_TEXTS.map((widest) => [LEGIBLE_WIDTH, widest] as const);
-/** In a typeface that takes the place of a missing one, letters may be that much wider. */
-const WITH_OTHER_LETTERS = 1.1;
-/** In those typefaces, and with room between the lines. */
+/** In typefaces that take the place of missing ones, and with room between the lines. */
 const HIGHER_LINES = 1.25;
 /** In characters, what a line leaves free where the next word does not fit. */
 const ENDS_OF_LINES = 2;
@@ -64,7 +62,8 @@ interface HiddenInSheet {
   readonly lastColumn: number;
 }
 
-function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): HiddenInSheet {
+/** `wider` is by how much letters may be wider than they are known to be. */
+function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles, wider: number): HiddenInSheet {
   const usual = usualWidth(xml);
   const isReversed = isReversedSheet(xml);
   const widths = new Map<number, number>();
@@ -107,7 +106,9 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): H
       }
       const needed = widthFor(text);
       const step = styles.beginsOnRight(style, text) === isReversed ? 1 : -1;
-      if (needed <= width || needed <= roomFrom(index, cell.column, step)) continue;
+      // For what runs on over empty cells, its whole column would get wider.
+      const surely = needed > width ? needed : wider * needed;
+      if (surely <= Math.max(width, roomFrom(index, cell.column, step))) continue;
       const words = (text.match(UNBROKEN) ?? []).map(widthFor);
       found.push({ cell, width, needed, least: Math.max(0, ...words), isFigure: false });
     }
@@ -136,7 +137,7 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles): H
 
 const isHidden = (element: SheetElement) => /^(?:1|true)$/.test(attributeOf(element, "hidden") ?? "");
 
-async function* printedSheets(workbook: OfficePackage) {
+async function* printedSheets(workbook: OfficePackage, wider = 1) {
   const shared = await textsInCommon(workbook);
   const styles = await CellStyles.of(workbook);
   const parts = await sheetParts(workbook);
@@ -144,7 +145,7 @@ async function* printedSheets(workbook: OfficePackage) {
     const part = parts.get(sheet);
     if (!part) continue;
     const xml = await workbook.text(part);
-    yield { sheet, part, xml, styles, ...hiddenIn(xml, shared, styles) };
+    yield { sheet, part, xml, styles, ...hiddenIn(xml, shared, styles, wider) };
   }
 }
 
@@ -163,13 +164,16 @@ export async function cellsHiddenOnPaper(workbook: OfficePackage) {
 
 /**
  * For a copy to print, in which each column is wide enough for its figures, and for its texts as far as a page allows: longer ones
- * get more lines. Answers the columns that were too narrow, and the texts that have more lines than a row can.
+ * get more lines. Answers the columns that were too narrow in the workbook's own typeface, and the texts that have more lines than
+ * a row can.
  */
 export async function makeRoomOnPaper(
   workbook: OfficePackage,
-): Promise<{ readonly widened: string[]; readonly cutOff: string[] }> {
+): Promise<{ readonly isChanged: boolean; readonly widened: string[]; readonly cutOff: string[] }> {
   const [widened, cutOff]: [string[], string[]] = [[], []];
-  for await (const { sheet, part, xml, styles, cells, lowCells, lastColumn } of printedSheets(workbook)) {
+  let isChanged = false;
+  const sheets = printedSheets(workbook, WITH_OTHER_LETTERS);
+  for await (const { sheet, part, xml, styles, cells, lowCells, lastColumn } of sheets) {
     if (!cells.length && !lowCells.length) continue;
     const columns = new Map<number, { width: number; needed: number; least: number }>();
     for (const { cell, width, needed, least } of cells) {
@@ -202,10 +206,12 @@ export async function makeRoomOnPaper(
     const tooLong = higher.filter(({ height }) => height > MAX_ROW_HEIGHT).map(({ cell }) => cell);
     for (const range of rangesOf(tooLong)) cutOff.push(`${sheet}!${range}`);
     workbook.write(part, withWidths(withLines(xml, inLines, heights, styles), widths));
-    const letters = [...columns.keys()].sort((one, other) => one - other).map(columnLetters);
+    isChanged = true;
+    const narrow = [...columns].flatMap(([column, { width, needed }]) => (needed > width ? column : []));
+    const letters = narrow.sort((one, other) => one - other).map(columnLetters);
     if (letters.length) widened.push(`${sheet}: ${letters.join(", ")}`);
   }
-  return { widened, cutOff };
+  return { isChanged, widened, cutOff };
 }
 
 function withWidths(xml: string, widths: ReadonlyMap<number, number>): string {
