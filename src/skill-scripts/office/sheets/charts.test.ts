@@ -379,7 +379,7 @@ async function pageOf(part: (name: string) => Promise<string>) {
 }
 
 test.each([
-  ["gets smaller by what a wider column needs", 10, { F3: "2026-11-11" }, [90, 99]],
+  ["gets smaller by what a wider column needs", 10, { F3: "2026-11-11" }, [78, 84]],
   ["stays as it is where a new column has room", 4, { E1: [["C/N"], [10]] }, [100, 100]],
 ])("a list with a chart on the next page %s, not by the chart", async (_, count, changes, [least, most]) => {
   const { set, part, change } = await book(LIST.map((row) => row.slice(0, count)));

@@ -198,7 +198,7 @@ export async function keepOnePageWide(
     if (former.isFixed || former.ofCells > TOLERANCE * former.page) continue;
     const xml = await workbook.text(part);
     if (former.width > TOLERANCE * former.page) {
-      const scale = scaleForCells(print);
+      const scale = print.ofCells > former.ofCells && scaleForCells(print);
       if (scale) workbook.write(part, edited(xml, [scaledEdit(print, scale)]));
       continue;
     }
@@ -226,13 +226,14 @@ export async function keepOnePageWide(
 
 /**
  * For a sheet whose charts had pages of their own beside its cells, and would make all letters too small on one with them. Its
- * cells stay on one page's width as long as they can be read so. Undefined where nothing is to change.
+ * cells stay on one page's width as long as they can be read so, also in the letters that take the place of missing ones.
+ * Undefined where nothing is to change.
  */
-function scaleForCells({ room, page, width, ofCells }: Print): number | undefined {
-  if (ofCells <= page) return undefined;
-  return [width, ofCells]
-    .map((one) => Math.floor((100 * room) / (TOLERANCE * one)))
-    .find((scale) => scale >= LEGIBLE_SCALE);
+function scaleForCells({ room, scale, width, ofCells }: Print): number | undefined {
+  const within = (one: number) => surelyWithin(room, one, WITH_OTHER_LETTERS);
+  if (within(ofCells) >= scale) return undefined;
+  const widest = [width, ofCells].find((one) => 100 * room >= TOLERANCE * LEGIBLE_SCALE * one);
+  return widest && within(widest);
 }
 
 /** In cm, since a remark that somebody writes beside a table runs on over the empty cells behind it. */
