@@ -105,6 +105,17 @@ function shownLines(html: string, classes: ReadonlySet<string>): string[] {
 }
 
 const BLANK = "(?:[ \\u00a0\\u202f]|&nbsp;)";
+/** A link leads elsewhere with another number in it. */
+const LINK_OR_TAG = "https?://[^\\s<>]+|<[^<>]*>";
+
+const FROM_THE_RIGHT = /[\p{sc=Arabic}\p{sc=Hebrew}]/u;
+
+/** Many mails say everything in English too, and nothing turns a number there. */
+function numbersInLatinLines(text: string): ReadonlySet<string> {
+  const lines = text.split("\n").filter((line) => /\p{sc=Latin}/u.test(line) && !FROM_THE_RIGHT.test(line));
+  const words = lines.join("\n").replace(/https?:\S+/g, "");
+  return new Set(words.match(/\p{Nd}[\p{Nd} -]*\p{Nd}/gu));
+}
 
 /**
  * A mail with each number as its readers see it. Its HTML, if it has any, tells which ones are kept in order. Without one, each line runs
@@ -118,17 +129,20 @@ export function mailAsRead(
   const isFromRight = IS_FROM_RIGHT.test(html);
   const turnedIn = (lines: readonly string[]) =>
     lines.flatMap((line) => numbersSeenTurned(line, isFromRight ? "rtl" : directionOfFirstWord(line)));
-  const own = /[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) ? turnedIn(text.split("\n")) : [];
+  const own = FROM_THE_RIGHT.test(text) ? turnedIn(text.split("\n")) : [];
   const changed = new Map<string, string>();
+  const inLatin = numbersInLatinLines(own.length ? text : "");
   for (const number of own.length && html ? turnedIn(shownLines(html, classesFromLeft(html))) : own) {
+    if (inLatin.has(number.typed)) continue;
     if (number.other) unclear.set(number.text, number.other);
     if (number.text !== number.typed) changed.set(number.typed.replace(/\s/g, " "), number.text);
   }
   if (!changed.size) return { text, html, unclear };
   const typed = Array.from(changed.keys(), (number) => escapeRegExp(number).replaceAll(" ", BLANK));
-  const pattern = new RegExp(`(?<!\\p{Nd}[ -]?)(?:${typed.join("|")})(?![ -]?\\p{Nd})`, "gu");
+  const number = `(?<!\\p{Nd}[ -]?)(?:${typed.join("|")})(?![ -]?\\p{Nd})`;
+  const pattern = new RegExp(`${LINK_OR_TAG}|${number}`, "gu");
   const read = (words: string) =>
-    words.replace(pattern, (number) => changed.get(number.replace(new RegExp(BLANK, "g"), " ")) ?? number);
+    words.replace(pattern, (found) => changed.get(found.replace(new RegExp(BLANK, "g"), " ")) ?? found);
   return { text: read(text), html: read(html), unclear };
 }
 

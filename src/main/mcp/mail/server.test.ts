@@ -41,16 +41,23 @@ test("a call with a field that its tool doesn't know fails, and says which", asy
   expect(ask).toHaveBeenCalledWith("send", { accountId, confirmed: true, message }, expect.anything());
 });
 
-test("a mail's telephone number comes as its reader sees it, also in its HTML, and an unclear one is named", async () => {
+test("a mail's telephone number comes as its reader sees it, also in its HTML but in no link, and an unclear one is named", async () => {
   const text = "هاتف 4567890-011، المبنى 3-2";
-  const message = { text, html: `<p>${text}</p>` };
+  const link = "https://shop.test/4567890-011";
+  const message = { text: `${text}\n${link}`, html: `<p>${text}</p><a href="${link}">خريطة</a>` };
   const { call } = await connectTo(createMailMcpServer(async () => ({ ok: true, message })));
   const read = "هاتف 011-4567890، المبنى 2-3";
   expect(await call("read_mail", { accountId: "a", uid: 1 })).toEqual({
     ok: true,
     numbersUnclear: expect.stringContaining("2-3 or 3-2"),
-    message: { text: read, html: `<p>${read}</p>` },
+    message: { text: `${read}\n${link}`, html: `<p>${read}</p><a href="${link}">خريطة</a>` },
   });
+});
+
+test("a number that a mail has in English too stays as it stands there", async () => {
+  const text = "Order 118-2026, room 3-2\nالطلب 118-2026، الغرفة 3-2";
+  const { call } = await connectTo(createMailMcpServer(async () => ({ ok: true, message: { text } })));
+  expect(await call("read_mail", { accountId: "a", uid: 1 })).toEqual({ ok: true, message: { text } });
 });
 
 test("a mail comes with its words, tables and links, and without how it looks", async () => {
