@@ -8,8 +8,14 @@ import { placesAsShown } from "./shown-order.ts";
 const PART = "\\+?(?:\\(\\+?\\p{Nd}+\\+?\\)|\\p{Nd}+(?:[.,:/٫٬]\\p{Nd}+)*)\\+?";
 const BLANK = "[ \\u00a0\\u202f]";
 const JOINT = `(?:${BLANK}?[_\\u2010-\\u2013−-]${BLANK}?|${BLANK}|(?<=\\))|(?=\\())`;
-/** Also one whose plus stands behind it, so that readers see it before its digits. */
-const ROW = new RegExp(`${PART}(?:${JOINT}${PART})+|\\p{Nd}{7,}\\+`, "gu");
+/**
+ * Also one whose plus stands behind it, so that readers see it before its digits. Tried anew from each digit of a long number, it would take
+ * seconds. A link is found whole, since it leads elsewhere with another number in it.
+ */
+const ROW = new RegExp(
+  `https?://\\S+|(?<!\\p{Nd}(?=\\p{Nd}))(?:${PART}(?:${JOINT}${PART})+|\\p{Nd}{7,}\\+)`,
+  "gu",
+);
 const BRACKETS = "()";
 const mirrored = (sign: string): string => BRACKETS.charAt(1 - BRACKETS.indexOf(sign)) || sign;
 
@@ -97,7 +103,7 @@ export function numbersSeenTurned(
   direction: "ltr" | "rtl",
   isKept: (place: number) => boolean = () => false,
 ): SeenNumber[] {
-  const rows = [...line.matchAll(ROW)];
+  const rows = [...line.matchAll(ROW)].filter(([text]) => !text.startsWith("http"));
   if (!rows.length || (direction === "ltr" && !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(line))) return [];
   const order: number[] = [];
   for (const [at, place] of placesAsShown(line, direction, isKept).entries()) order[place] = at;

@@ -376,6 +376,7 @@ const OF_ONE_ORDER: readonly (readonly [typed: string, read: string])[] = [
     // From the right, or in order by themselves.
     ...["درجات زيد 78 80 65 223", "ذكور - إناث - المجموع: 9 - 8 - 17", "يوم 28-12-2026"],
     ...["رقم \u200e11-2027", "WhatsApp 4471-882-055", "غرفة 12 في 25/3/2026 الساعة 7:30"],
+    "التتبع https://shop.test/طلب/118-2026",
   ].map((line) => [line, line] as const),
 ];
 
@@ -393,6 +394,11 @@ test.each<readonly [string, string, readonly string[]]>([
 ])("%j is read as %j by those who see it on a page from the right", (typed, read, unclear) => {
   const found = new Map<string, string>();
   expect([withNumbersAsRead(typed, "rtl", found), [...found].flat()]).toEqual([read, unclear]);
+});
+
+test("a page full of digits is read as fast as any text", () => {
+  const text = `باي ${"31415926".repeat(25_000)}`;
+  expect(withNumbersAsRead(text, "rtl", new Map())).toBe(text);
 });
 
 test("an order in an Arabic letter runs from the right as its sentences do, and each amount stands beside its unit", () => {
