@@ -40,11 +40,12 @@ test("a Word file gives each number as its readers see it, by the side that Word
 
 test("a cell with a number of which nothing tells its order stays as formulas find it", async () => {
   const workbook = new ExcelJS.Workbook();
-  workbook.addWorksheet("A").addRows([["هاتف 4567890-011"], ["المبنى 3-2"]]);
+  workbook.addWorksheet("A").addRows([["هاتف 4567890-011"], ["المبنى 3-2"], ["من الغرفة 3-2 إلى 2-3"]]);
   const file = path.join(folder, "a.xlsx");
   await workbook.xlsx.writeFile(file);
   const { text } = await readDocument(file);
-  expect(text).toMatch(/is meant here: 3-2 or 2-3\. .*A1: \| هاتف 011-4567890 \|.*A2: \| المبنى 3-2 \|/s);
+  expect(text).toMatch(/is meant here: 3-2 or 2-3; .*A1: \| هاتف 011-4567890 \|.*A2: \| المبنى 3-2 \|/s);
+  expect(text).toContain("| من الغرفة 3-2 إلى 2-3 |");
 });
 
 test("a mail's numbers stand as its page shows them, which keeps some in order", async () => {

@@ -1,6 +1,7 @@
 /* Telephone numbers and the like in Office files, which may be typed the other way round so that they look right. */
 import {
   directionOfFirstWord,
+  numbersSeenTurned,
   tellUnclear,
   type UnclearNumbers,
   withNumbersAsRead,
@@ -14,14 +15,15 @@ export const unclearNumbersNote = (unclear: UnclearNumbers): string =>
 
 /** As a cell of a workbook has them. Where nothing tells, it stays as it is stored, since formulas and filters go by that. */
 export function cellWithNumbersAsSeen(stored: string, unclear: UnclearNumbers): string {
-  const own: UnclearNumbers = new Map();
-  let read = withNumbersAsRead(stored, directionOfFirstWord(stored), own);
-  for (const [text, other] of own) {
-    const isStored = stored.includes(text);
-    if (!isStored) read = read.replace(text, other);
-    unclear.set(isStored ? text : other, isStored ? other : text);
-  }
-  return read;
+  const direction = directionOfFirstWord(stored);
+  const lines = stored.split("\n").map((line) => {
+    let read = line;
+    for (const { start, typed, text, other } of numbersSeenTurned(line, direction))
+      if (other) unclear.set(typed, typed === text ? other : text);
+      else read = read.slice(0, start) + text + read.slice(start + typed.length);
+    return read;
+  });
+  return lines.join("\n");
 }
 
 interface Piece {
@@ -52,11 +54,15 @@ export function readNumbersAsSeen(part: XmlElement, unclear: UnclearNumbers, sty
       /^(?:1|true)$/.test(settings?.attributes.rtl ?? "") || (own ? isOn(own) : isSetByStyle());
     const pieces = piecesIn(paragraph, styles !== undefined);
     const written = pieces.map(({ text }) => text).join("");
-    const fromLeft = pieces.flatMap(({ text, isFromLeft }) =>
-      Array.from({ length: text.length }, () => isFromLeft),
-    );
-    const direction = isFromRight ? "rtl" : "ltr";
-    const read = withNumbersAsRead(written, direction, unclear, (place) => fromLeft[place] === true);
+    // Most paragraphs have no number that anybody asks this of.
+    let fromLeft: readonly boolean[] | undefined;
+    const isKept = (place: number) => {
+      fromLeft ??= pieces.flatMap(({ text, isFromLeft }) =>
+        Array.from({ length: text.length }, () => isFromLeft),
+      );
+      return fromLeft[place] === true;
+    };
+    const read = withNumbersAsRead(written, isFromRight ? "rtl" : "ltr", unclear, isKept);
     if (read === written) continue;
     let end = 0;
     for (const { text, element } of pieces) {
