@@ -12,6 +12,8 @@ const SNAPSHOT: CompilerInput["snapshot"] = {
 
 /** Enough for an entry with its heading. */
 const PASSAGE_CHARS = 400;
+/** A list of traits may run on without the end of a sentence. It is cut at its blanks, if it has any. */
+const PARTS_OF_SENTENCE = /.{1,2000}(?:\s|$)|.{1,2000}/gsu;
 
 /** Whether the character has only the beginning of its card in mind, also with a model that takes much. */
 export function isLongCard(canonical: LooseRecord): boolean {
@@ -37,10 +39,8 @@ export function passagesOf({ id, canonical }: CardRevision): string[] {
 function piecesOf(text: string): string[] {
   return text.split(/(?<=\n)/).flatMap((line) => {
     if (line.length <= PASSAGE_CHARS) return line;
-    return Array.from(
-      new Intl.Segmenter(undefined, { granularity: "sentence" }).segment(line),
-      ({ segment }) => segment,
-    );
+    const sentences = new Intl.Segmenter(undefined, { granularity: "sentence" }).segment(line);
+    return Array.from(sentences).flatMap(({ segment }) => segment.match(PARTS_OF_SENTENCE) ?? []);
   });
 }
 

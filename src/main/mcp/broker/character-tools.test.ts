@@ -255,6 +255,14 @@ test("what a long card tells beyond its beginning is found by the words of the t
   expect(await find("Vienna")).toMatchObject({ passages: [], note: expect.stringContaining("Try others") });
 });
 
+test("a card that is one list without a sentence is found in too", async () => {
+  const { draft, read } = await setUp();
+  const description = `[${'Likes("tea" + "rain") '.repeat(600)}Sister("Ida")]`;
+  const { revisionId } = await draft({ canonical: { name: "Mo", description } });
+  const { characters } = await read({ revisionId, find: ["Ida"] });
+  expect(characters[0].passages).toEqual([expect.stringContaining('Sister("Ida")')]);
+});
+
 test.each([
   [
     { canonical: { profile: { name: "Eve" } } },
