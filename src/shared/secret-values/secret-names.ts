@@ -22,7 +22,7 @@ const PARTS = [
 ].join("|");
 /** Within a longer word they would mean something else. */
 const WORDS =
-  "tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|parolele|sifre(?:si|m|ler|leri)?|şifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
+  "tan|pw|pswd|mdp|psk|pin|puk|clave|parola d.ordine|parol[aeiu]?|parolele|sifre(?:si|m|ler|leri)?|sifrə|sandi|(?:ال)?باس|пин|פין|secret code|code secret";
 
 /** Parts for larger expressions, which read folded text. What is called so is a secret, whatever it looks like. */
 export const SECRET = `${PARTS}|(?<!\\p{L})(?:${WORDS})(?!\\p{L})`;
