@@ -9,16 +9,21 @@ import { EveryFilePlugin } from "./index.ts";
 
 vi.mock("node:fs/promises", { spy: true });
 
+/** As a Mac may store it. */
+const KOREAN = "合同/한글.docx".normalize("NFD");
+
 test.each([
-  ["*", "", [".env", "إدارة.txt", "合同/b.docx"]],
-  ["**/*", "", [".env", "إدارة.txt", "合同/b.docx"]],
-  ["**/*.docx", "", ["合同/b.docx"]],
+  ["*", "", [".env", "إدارة.txt", KOREAN]],
+  ["**/*", "", [".env", "إدارة.txt", KOREAN]],
+  ["**/*.docx", "", [KOREAN]],
   ["**/*ادارة*", "", ["إدارة.txt"]],
+  ["**/한글*", "", [KOREAN]],
+  [`**/${path.basename(KOREAN)}`, "", [KOREAN]],
   ["*", "合同/", ["إدارة.txt"]],
 ])("the search for %j, where %j is kept from searches, finds %j", async (pattern, ignored, found) => {
   const cwd = folderForTest();
   if (ignored) writeFileSync(path.join(cwd, ".ignore"), ignored);
-  for (const file of [".env", "إدارة.txt", "合同/b.docx", ".tovix-work/version-vault.git/HEAD"]) {
+  for (const file of [".env", "إدارة.txt", KOREAN, ".tovix-work/version-vault.git/HEAD"]) {
     mkdirSync(path.dirname(path.join(cwd, file)), { recursive: true });
     writeFileSync(path.join(cwd, file), "");
   }
@@ -191,12 +196,21 @@ test.each([
   ["José", ["José", "Jose"]],
   ["Garcia|Strasse", ["García, Straße 4"]],
   ["0661", ["هاتف ٠٦٦١"]],
+  ["한글".normalize("NFD"), ["한글".normalize("NFD")]],
   ["Garcia$", []],
 ])("the search for %j finds %j, however people write it", async (pattern, found) => {
   vi.stubEnv("PATH", path.dirname(rgPath) + path.delimiter + process.env.PATH);
   onTestFinished(() => void vi.unstubAllEnvs());
   const cwd = folderForTest();
-  const lines = ["أبو أحمد 055", "ابو احمد 056", "José", "Jose", "García, Straße 4", "هاتف ٠٦٦١"];
+  const lines = [
+    "أبو أحمد 055",
+    "ابو احمد 056",
+    "José",
+    "Jose",
+    "García, Straße 4",
+    "هاتف ٠٦٦١",
+    "한글".normalize("NFD"),
+  ];
   writeFileSync(path.join(cwd, "drivers.txt"), lines.join("\n"));
   const plugin = await EveryFilePlugin({ directory: cwd } as never);
   const call = { tool: "grep", sessionID: "s", callID: "c", args: { pattern } };

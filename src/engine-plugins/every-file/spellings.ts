@@ -1,4 +1,4 @@
-import { forSearch, withoutVowelMarks } from "../../shared/values/index.ts";
+import { distinct, forSearch, withoutVowelMarks } from "../../shared/values/index.ts";
 
 /** From the first digit to the last Arabic letter, and the Latin ones with several accents. */
 const ALPHABETS = [
@@ -27,12 +27,17 @@ const WORD = /\[(?:\\.|[^\]\\])*\]|\\.|[\p{L}\p{N}][\p{L}\p{M}\p{N}]+/gsu;
 const inWords = (pattern: string, change: (word: string) => string): string =>
   pattern.replace(WORD, (part) => (/^[[\\]/.test(part) ? part : change(part.normalize("NFC"))));
 
+/** A Mac may store "é" and "한" as several signs. */
+const inBothForms = (letters: string): string[] =>
+  distinct([...letters].flatMap((letter) => [letter, letter.normalize("NFD")]));
+
 /** Any of its spellings, with or without the signs for vowels. */
 function anyLike(letter: string): string {
   if (letter === "ss" || letter === "ß") return "(?:ss|ß)";
   const letters = lettersLike(letter);
-  const isAlone = letters.length === 1 && !/\p{sc=Arabic}/u.test(letter);
-  return isAlone ? letter : `(?:[${letters}]\\p{M}*)`;
+  if (letters.length > 1 || /\p{sc=Arabic}/u.test(letter)) return `(?:[${letters}]\\p{M}*)`;
+  const forms = inBothForms(letter);
+  return forms.length > 1 ? `(?:${forms.join("|")})` : letter;
 }
 
 /**
@@ -46,8 +51,8 @@ export const inOtherSpellings = (pattern: string): string =>
 export const namesInOtherSpellings = (pattern: string): string =>
   inWords(pattern, (word) =>
     word.replace(/[^\0-\x7f]/gu, (letter) => {
-      const letters = lettersLike(letter);
-      return letters.length > 1 ? `{${[...letters].join()}}` : letter;
+      const forms = inBothForms(lettersLike(letter));
+      return forms.length > 1 ? `{${forms.join()}}` : letter;
     }),
   );
 
