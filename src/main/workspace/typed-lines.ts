@@ -96,10 +96,13 @@ export class TypedLines {
   }
 
   /** Nobody but the user has written there since the file was seen, or since a turn has `left` it so. */
-  noteSaved(location: string, left: FileContent | undefined, content = contentIfReadable(location)): void {
+  noteSaved(location: string, left: FileContent | undefined, present?: FileContent): void {
     const known = this.#seen.get(location);
     const before = known?.content ?? left;
-    if (!before || !content) return;
+    // Of most files nothing is known, and a film among them would be read for nothing.
+    if (!before) return;
+    const content = present === undefined ? contentIfReadable(location) : present;
+    if (!content) return;
     this.note(location, before, content);
     if (known) this.#see(location, content);
   }
@@ -163,24 +166,32 @@ export class TypedLines {
       const to = moves.get(place);
       return to ? placeOf(to) : place;
     };
-    const holds = (place: string, line: string) => {
+    const linesAt = (place: string): ReadonlySet<string> => {
       try {
-        return linesIn(files.read(place).content).includes(line);
+        return new Set(linesIn(files.read(place).content));
       } catch {
-        return false;
+        return new Set();
       }
     };
-    /** A line that still stands where it was typed is another one than its like elsewhere. */
-    const isUsers = ({ location, isNewThere }: GoingBack, line: string): boolean | undefined => {
-      const known = [...this.#lines].filter(([, lines]) => lines.has(line));
-      const here = known.find(([place]) => placeOf(place) === location);
-      const gone = isNewThere ? known.find(([place]) => !holds(placeOf(place), line)) : undefined;
-      return (here ?? gone)?.[1].get(line);
+    const typedIn = ({ location, isNewThere, present, back }: GoingBack, isMeant: boolean) => {
+      if (this.isOfAssistant(present)) return [];
+      const known = [...this.#lines].map(([place, lines]) => ({ place: placeOf(place), lines }));
+      // Each file is read once, however many lines are sought there.
+      const standing = new Map<string, ReadonlySet<string>>();
+      const holds = (place: string, line: string) => {
+        const lines = standing.get(place) ?? linesAt(place);
+        standing.set(place, lines);
+        return lines.has(line);
+      };
+      /** A line that still stands where it was typed is another one than its like elsewhere. */
+      const isUsers = (line: string): boolean | undefined => {
+        const typed = known.filter(({ lines }) => lines.has(line));
+        const here = typed.find(({ place }) => place === location);
+        const isGone = ({ place }: (typeof known)[number]) => isNewThere && !holds(place, line);
+        return (here ?? typed.find(isGone))?.lines.get(line);
+      };
+      return newIn(back, present).filter((line) => isUsers(line) === isMeant);
     };
-    const typedIn = (file: GoingBack, isMeant: boolean) =>
-      this.isOfAssistant(file.present)
-        ? []
-        : newIn(file.back, file.present).filter((line) => isUsers(file, line) === isMeant);
     return {
       noteMove: (from, to) => {
         moves.delete(to);
