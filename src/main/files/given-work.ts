@@ -582,17 +582,22 @@ async function passagesLike(text: string, { files, answers }: ReadOpenly): Promi
 }
 
 /**
- * Whether an open file says all of this in one piece, as what was printed from it does. Single words from all over it may tell something else
- * together, so the name must stand there too, or be that of the file.
+ * Those of which an open file says all in one piece, as it does of what was printed from it. Single words from all over it may tell something
+ * else together, so the name must stand there too, or be that of the file.
  */
-function isTakenFrom({ place, text }: WrittenText, openly: readonly WrittenText[]): boolean {
-  const [said, name] = [signsOf(text), signsOf(path.parse(place).name)];
-  if (!said) return false;
-  return openly.some(
-    (open) =>
-      signsOf(open.text).includes(said) &&
-      (said.includes(name) || signsOf(path.parse(open.place).name).includes(name)),
-  );
+function findTaken(written: readonly WrittenText[], openly: readonly WrittenText[]): readonly WrittenText[] {
+  const inSigns = ({ place, text }: WrittenText) => ({
+    said: signsOf(text),
+    name: signsOf(path.parse(place).name),
+  });
+  // A list may have become hundreds of letters, and each is sought in it.
+  const open = openly.map(inSigns);
+  return written.filter((file) => {
+    const { said, name } = inSigns(file);
+    const isFrom = (one: (typeof open)[number]) =>
+      one.said.includes(said) && (said.includes(name) || one.name.includes(name));
+    return said !== "" && open.some(isFrom);
+  });
 }
 
 const textsOf = (files: readonly string[]): Promise<string[]> =>
@@ -672,7 +677,7 @@ export async function judgeWritten(
   const knowsNothing = doubtful.length > 0 && readable.length + held.length === 0;
   const texts = knowsNothing ? await textsAddedTo(doubtful) : [];
   const openly = knowsNothing ? await findReadOpenly(workspace, work, texts) : undefined;
-  const taken = texts.filter((file) => openly && isTakenFrom(file, openly.files));
+  const taken = findTaken(texts, openly?.files ?? []);
   // What was added to a file may tell more by what stands around it.
   const asked = doubtful.filter((file) => !file.isNew || !taken.some(({ place }) => place === file.place));
   const isHeld = ({ place }: ChangedFile) => held.some((file) => file.place === place);
