@@ -110,6 +110,79 @@ test.each([
   expect(answer.figuresTakenOut).toMatchObject([{ gone: ["[Picture]"] }]);
 });
 
+const BEGINNINGS = [
+  "例2．",
+  "例2　",
+  "变式1．",
+  "【典例2】（2025·江城）",
+  "2（12分）",
+  "第2题（4分）",
+  "（4分）2．",
+  "★2．（4分）",
+  "Exercise B – ",
+  "تمرين: ",
+];
+
+test.each(BEGINNINGS)(
+  "a figure goes or is told to have stayed where %s begins the lines that go",
+  async (sign) => {
+    const gone = { [`${sign}Slope?`]: "", "A. Up": "" };
+    const paper = (lines: string) => `Test|${sign}Sum?|A. One|${lines}|${sign}Speed?|A. None`;
+    for (const lines of [`${sign}Slope?@|A. Up`, `${sign}Slope?|@|A. Up`]) {
+      const { text, answer } = await (await desk(paper(lines), SHAPE))(gone);
+      expect(text).not.toContain("@");
+      expect(answer.figuresTakenOut).toMatchObject([{ gone: ["[Picture]"] }]);
+    }
+    for (const lines of [`${sign}Slope?|A. Up|@`, `@|${sign}Slope?|A. Up`]) {
+      const { text, answer } = await (await desk(paper(lines), SHAPE))(gone);
+      expect(text).toContain("@");
+      expect(answer.leftInOldPlace).toMatchObject([{ left: expect.arrayContaining(["[Picture]"]) }]);
+    }
+  },
+);
+
+test.each([
+  [
+    "the question that its part belongs to",
+    "例2．The ball rolls down.|（1）How fast?@|（2）How far?",
+    "（1）How fast?",
+  ],
+  ["the parts of its question", "例2．The ball rolls down.@|A. Fast|B. Slow", "例2．The ball rolls down."],
+  [
+    "a text for several questions",
+    "Look at the map.|1. Where?@|A. Here|2. When?|A. Now",
+    "1. Where?|A. Here",
+  ],
+  ["a letter whose signature it is", "Kind regards||Ann Lee@", "Ann Lee"],
+  [
+    "parts whose first line has gone",
+    "2. A ball rolls down.@|（1）How fast?|（2）How far?",
+    "2. A ball rolls down.",
+  ],
+])("a figure is left to %s, and named", async (_, paper, gone) => {
+  const change = await desk(`Test|${paper}`, SHAPE);
+  const { text, answer } = await change(Object.fromEntries(gone.split("|").map((line) => [line, ""])));
+  expect(text).toContain("@");
+  expect(answer.leftInOldPlace).toMatchObject([{ left: expect.arrayContaining(["[Picture]"]) }]);
+});
+
+test("what floats beside a text goes with it, and a picture stays without its caption", async () => {
+  const paper = "Sales|They rose.||@The shops sold more.|As shown, they did.";
+  const gone = { "The shops sold more.": "" };
+  expect((await (await desk(paper, SHAPE))(gone)).answer).toHaveProperty("figuresTakenOut");
+  const inLine = "<w:drawing><wp:inline><a:blip/></wp:inline></w:drawing>";
+  const { text, answer } = await (await desk(paper, inLine))(gone);
+  expect(text).toContain("@");
+  expect(answer.leftInOldPlace).toMatchObject([{ left: ["[Picture]"] }]);
+});
+
+test("the figure of a question below the parts of another goes with it", async () => {
+  const above = "1. Sum?|A. One|2. A ball rolls down.|（1）Find its speed.|（2）Find its way.";
+  const change = await desk(`${above}|3. How far does it fly?@|4. Why?`, SHAPE);
+  const { text } = await change({ "3. How far does it fly?": "" });
+  expect(text).toBe(`${above}|4. Why?`);
+});
+
 test("a figure below a question goes with it where its label has that number", async () => {
   for (const [number, left] of [
     ["2", ""],

@@ -258,35 +258,64 @@ const hasNumberOf = (question: string, figure: Element) =>
   linesInBoxes(figure).some((label) => Number(numbersOf(label).at(-1)) === numberOf(question));
 
 /**
- * The figures that hang in the lines of a question, or stand between them, are its own, and go where all of it went. Nobody can tell
- * where a new text came in, which may be that question in other words, or where it is the first part of a larger one that stays.
+ * Whether a text that stays right above it may speak of its figures too, as the first lines of an exercise do with its parts. A
+ * number that counts on or empty lines between them tell that it may not.
+ */
+function mayBePartOfAbove(
+  begin: Element,
+  above: readonly Element[],
+  { blocks, places, shownIn, isQuestion, kindOf }: Reading,
+): boolean {
+  const [larger] = above;
+  if (!larger || letterOf(shownIn(larger)) || !isSentence(shownIn(larger))) return false;
+  if (!isQuestion(begin)) {
+    const between = blocks.slice((places.get(larger) ?? 0) + 1, places.get(begin));
+    return !between.length || between.some(isThing);
+  }
+  const earlier = above.find((one) => kindOf(one) === kindOf(begin));
+  const number = numberOf(shownIn(earlier));
+  return earlier !== larger && !(number && number + 1 === numberOf(shownIn(begin)));
+}
+
+const BEGINS_WITH_ONE = /^[^\p{L}\p{N}]*[1①](?!\p{N})/u;
+
+/**
+ * The figures that hang in lines that have gone, or stand between them, go with them. They stay, and are named, where what is left
+ * may speak of them. Nobody can tell where a new text came in, which may be the old one in other words.
  */
 function figuresOfGone(before: Reading, now: Reading): Element[] {
   const { blocks, places, shownIn, isQuestion, kindOf, linesAbove } = before;
   if (now.blocks.some((one) => !places.has(one) && now.shownIn(one))) return [];
   const isGone = (line: Element) => shownIn(line) !== "" && now.shownIn(line) === "";
+  const isAnswer = (line: Element) => letterOf(shownIn(line)) !== "";
+  const untilStaying = (lines: readonly Element[]) => {
+    const end = lines.findIndex((one) => !isGone(one));
+    return end < 0 ? lines : lines.slice(0, end);
+  };
   const wordsNow = new Set(now.blocks.map((one) => wordsBehindNumber(now.shownIn(one))));
   return now.blocks.filter((block) => {
     if (block.localName !== "p" || now.shownIn(block) || hasFormula(block) || !isStanding(block))
       return false;
-    const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
-    const isWithin = shownIn(block) !== "" || (next !== undefined && isGone(next) && !isQuestion(next));
     const above = [...linesAbove(block)];
-    const place = above.findIndex(isQuestion);
-    const [question, larger] = above.slice(place);
-    if (!question || place < 0 || !above.slice(0, place + 1).every(isGone)) return false;
-    // Below it may stand what belongs to the next one.
-    if (!isWithin && !hasNumberOf(shownIn(question), block)) return false;
-    // Without its first line a question may still have its answers.
-    const left = blocks.slice(places.get(question)).find((one) => shownIn(one) && !isGone(one));
-    if (left && letterOf(shownIn(left))) return false;
-    const isPart =
-      larger !== undefined &&
-      isQuestion(larger) &&
-      kindOf(larger) !== kindOf(question) &&
-      isSentence(shownIn(larger)) &&
-      !isGone(larger);
-    return !isPart && !wordsNow.has(wordsBehindNumber(shownIn(question)));
+    const goneAbove = untilStaying(above);
+    const begin = goneAbove.find(isQuestion) ?? goneAbove.findLast((one) => !isAnswer(one));
+    if (!begin || wordsNow.has(wordsBehindNumber(shownIn(begin)))) return false;
+    const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
+    const isWithin = shownIn(block) !== "" || (next !== undefined && isGone(next));
+    // Below them may stand what belongs to the next text.
+    if (!isWithin && !hasNumberOf(shownIn(begin), block)) return false;
+    const lines = blocks.slice(places.get(begin)).filter(shownIn);
+    const gone = untilStaying(lines);
+    // Without its first line a question may still have its answers or parts.
+    const left = lines[gone.length];
+    const isFirstPart = (one: Element) =>
+      isQuestion(one) && kindOf(one) !== kindOf(begin) && BEGINS_WITH_ONE.test(withPlainDigits(shownIn(one)));
+    if (left && (isAnswer(left) || isFirstPart(left))) return false;
+    // A name or a title may have gone from beside a logo or a signature, and a caption from its picture.
+    const isText = isSentence(shownIn(begin)) && (shownIn(block) === "" || isFloating(block));
+    if (!isQuestion(begin) && !gone.some(isAnswer) && !isText) return false;
+    const others = above.slice(above.indexOf(begin) + 1);
+    return others.slice(0, 1).every(isGone) || !mayBePartOfAbove(begin, others, before);
   });
 }
 
@@ -299,12 +328,21 @@ function takeFiguresOut(paragraph: Element, tracking: Tracking | null): void {
   removeEmptied(paragraph, true, null);
 }
 
-/** What floats beside a text may hang in the last line above it. */
-const mayBeOfNext = (block: Element, { blocks, places, shownIn, isQuestion }: Reading, now: Reading) => {
+/**
+ * Whether the words right above it have gone, or those right below what floats beside a text, which may hang in the last line above
+ * it. Whatever those lines began with, it may be theirs.
+ */
+function isBesideGone(
+  block: Element,
+  { blocks, places, shownIn, linesAbove, isQuestion }: Reading,
+  now: Reading,
+) {
+  const [above] = linesAbove(block);
+  if (above && !now.shownIn(above)) return true;
   if (!framesIn(block).length || !isFloating(block) || isQuestion(block)) return false;
   const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
-  return next !== undefined && isQuestion(next) && !now.shownIn(next);
-};
+  return next !== undefined && !now.shownIn(next);
+}
 
 /** In the order of the text, those below one clause together. */
 function named(
@@ -351,7 +389,7 @@ export async function watchOwners(
     const left = [
       ...others.filter((one) => isStanding(one) && !movedBlocks.has(one)),
       ...stayed
-        .filter((one) => isBelowAnother(one) || mayBeOfNext(one.thing, before, now))
+        .filter((one) => isBelowAnother(one) || isBesideGone(one.thing, before, now))
         .map(({ thing }) => thing),
       ...lines.keys(),
     ];
