@@ -30,16 +30,18 @@ export function mailReadBy({ tool, state }: Readonly<Record<string, unknown>>): 
   const call = fieldsOf(input);
   const place = placeOf(call, call.uid);
   const name = ownToolOf(textOf(tool))?.tool;
-  const { message, path: file } = fieldsOf(parseJson(output));
+  const { message, path: file, numbersUnclear } = fieldsOf(parseJson(output));
   if (name === "save_attachment" && textOf(file)) return { place, text: "", file: textOf(file) };
   if (name !== "read_mail" || !textOf(output)) return null;
   const { text, html, invitation, ...mail } = fieldsOf(message);
   const head = HEAD.flatMap((name) => (mail[name] ? `${name}: ${textOf(mail[name])}` : []));
   const words = textOf(text).trim() || textOf(html).replace(/<[^<>]*>/g, " ");
+  // Else the right order of a number would seem to contradict the mail.
+  const all = [head.join("\n"), words.trim(), textOf(invitation), textOf(numbersUnclear)];
   return {
     place,
     // The engine shortens a very long answer, which is then no record.
-    text: message ? [head.join("\n"), words.trim(), textOf(invitation)].join("\n\n").trim() : textOf(output),
+    text: message ? all.filter(Boolean).join("\n\n") : textOf(output),
   };
 }
 
