@@ -4,7 +4,8 @@
  */
 import type { OfficePackage } from "../office-package.ts";
 import { SheetFormulas } from "./formulas.ts";
-import { type Area, areasIn, TOKENS } from "./moved-cells.ts";
+import { type Area, areasIn } from "./moved-cells.ts";
+import { isRepeating } from "./rows-elsewhere.ts";
 import { type Change, isFormula } from "./sheet-changes.ts";
 import {
   cellName,
@@ -100,12 +101,11 @@ function readingsIn(cells: readonly SheetCell[], sheet: string, newRows: readonl
     const text = (cell.formula && formulas.textOf(cell)) || "";
     // A long sheet has hundreds of thousands that read other rows.
     if (!text.includes("!") || !text.match(/\d+/g)?.some((number) => near.has(Number(number)))) return [];
-    const rest = text.replace(TOKENS, (token, _, place) => (place || /^IF$/i.test(token) ? "" : token));
     return [
       {
         row: cell.row,
         kind: `${cell.column} ${text.replace(/\d+/g, "")}`,
-        isRepeating: !/[^\s"'=(),]/.test(rest),
+        isRepeating: isRepeating(text),
         areas: areasIn(text, sheet).filter(({ fromRow, toRow }) => fromRow === toRow),
       },
     ];

@@ -91,3 +91,38 @@ test("a row that takes its name from the other sheet too goes on, unless the nex
   expect(await formulasIn("Hours!A4", [[null, 10, null]])).toEqual(["Staff!A4", "B4*Staff!B4"]);
   expect(await formulasIn("Hours!A3", { insert: [[null, 10, null]] })).toEqual([undefined, undefined]);
 });
+
+test("hours that a new person does not have yet are no total and nobody else's, where a staff list gives the names", async () => {
+  const [cwd, names] = [scratchFolder(), ["Ahmed", "Brown", "Clarke"]];
+  const file = path.join(cwd, "a.xlsx");
+  const rows = [2, 3, 4];
+  const nameIn = (row: number) => ({ formula: `Staff!A${row}` });
+  const total = ["Total", { formula: "SUM(B2:B4)" }, { formula: "SUM(B5:B5)" }];
+  const begin = async (below: readonly unknown[]) => {
+    const workbook = new ExcelJS.Workbook();
+    workbook.addWorksheet("Staff").addRows([["Name"], ...names.map((name) => [name])]);
+    const hours = rows.map((row) => [nameIn(row), 30 + row, { formula: `SUM(B${row}:B${row})` }]);
+    workbook.addWorksheet("Hours").addRows([["Name", "Week", "Sum"], ...hours, below]);
+    const pay = rows.map((row) => [nameIn(row), { formula: `Hours!C${row}` }]);
+    workbook.addWorksheet("Pay").addRows([["Name", "Hours"], ...pay, total.slice(0, 2)]);
+    await workbook.xlsx.writeFile(file);
+  };
+  const set = async (cells: object) => {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
+    const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    const pay = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Pay");
+    return [JSON.parse(stdout).formulasToCheck, pay?.getCell("A5").formula, pay?.getCell("B5").formula];
+  };
+  const onPay = { "Staff!A5": [["Frost"]], "Pay!A5": { insert: [[null, null]] } };
+  const onHours = { "Hours!A5": { insert: [[null, null, null]] } };
+  for (const below of [["Evans", 9, 9], [], total]) {
+    await begin(below);
+    expect(await set(onPay)).toEqual([["Pay!B5"], "Staff!A5", undefined]);
+  }
+  // It read the total until now.
+  await set({ "Pay!B5": "=Hours!C5" });
+  expect(await set(onHours)).toEqual([["Pay!B5"], "Staff!A5", "Hours!C6"]);
+  expect(await set({ "Pay!B5": "=Hours!C5" })).toEqual([undefined, "Staff!A5", "Hours!C5"]);
+  await begin(total);
+  expect(await set({ ...onPay, ...onHours })).toEqual([undefined, "Staff!A5", "Hours!C5"]);
+});

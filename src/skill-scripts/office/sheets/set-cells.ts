@@ -98,7 +98,7 @@ import {
   placesAfter,
   rowsTakenFromOthers,
 } from "./rows-counted.ts";
-import { entryFinder } from "./rows-elsewhere.ts";
+import { entryFinder, formulasPassingOver } from "./rows-elsewhere.ts";
 import { leftByRewrittenRows } from "./rows-rewritten.ts";
 import { refuseUnseenRows } from "./rows-seen.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
@@ -661,6 +661,10 @@ async function writeValues(
     for (const kind of Object.keys(told) as Told[])
       for (const name of all[kind]) told[kind].push(`${sheet}!${name}`);
   }
+  const putIn = [...requests.values()].flatMap(({ insertions }) =>
+    insertions.map(({ sheet, start, values }) => ({ sheet, at: start, count: values.length })),
+  );
+  told.unclear.push(...formulasPassingOver(before, putIn, entryIn));
   return { newValues, sections, mergedCellsGrown, withoutGroup, ...told };
 }
 

@@ -495,7 +495,9 @@ export class Sheet {
       const text = this.#formulaIn(column, one);
       return text ? { row: one, formula: text } : [];
     });
-    return readsAnotherEntry(formula, { sheet: this.#name, row }, neighbours, this.#entryIn);
+    const [nearest = row] = around;
+    const goingOn = (one: number) => shiftedFormula(this.#formulaIn(one, nearest), 0, row - nearest);
+    return readsAnotherEntry(formula, { sheet: this.#name, row }, neighbours, this.#entryIn, goingOn);
   }
 
   /** The places that new entries left to their column's formula, and that got none. */
