@@ -32,6 +32,8 @@ const SERIES = new RegExp(
 );
 /** As before "ذكور - إناث - المجموع: 9 - 8 - 17", which is read from their side. */
 const NAMES_IN_ROW = /\p{L} [\u2011–/-] \p{L}[^\p{N}\n]* [\u2011–/-] \p{L}[^\p{N}\n]*$/u;
+/** Between two of several names. Arabic writes "and" as the first letter of the next word, here before "the" or "for the". */
+const AND = /[\s،]+و(?=ال|لل)|،/gu;
 const LONGEST_ROW = 100;
 /** A blank that doesn't break joins what is one number, and " : " a ratio. */
 const BETWEEN = /((?<!:) (?:[\u2011–/-] )?(?!:))/u;
@@ -90,8 +92,18 @@ function isOneNumber(written: string): boolean {
   return !areAmounts(written.match(/\p{Nd}+(?:[.,]\p{Nd}+)?/gu) ?? []);
 }
 
+/** As behind "العربي والرياضيات والعلوم: ", where 146 132 158 are three. Each has its own name, and is read from that side. */
+function areAsMany(written: string, before: string): boolean {
+  const numbers = written.split(" ");
+  const [names = ""] = /[^\p{N}\n.؛:]*:?\s*$/u.exec(before) ?? [];
+  const isEach = numbers.every((one) => /^\p{Nd}+(?:[.,]\p{Nd}+)?$/u.test(one));
+  const others = names.replace(/^[\s،]+/u, "").match(AND) ?? [];
+  return numbers.length > 2 && isEach && others.length === numbers.length - 1;
+}
+
 /** With what stands between them. */
 function numbersIn(written: string, before: string): string[] {
+  if (areAsMany(written, before)) return written.split(BETWEEN);
   if (isOneNumber(written)) return [written];
   const series = written.split(SERIES);
   return (series.length > 1 && NAMES_IN_ROW.test(before) ? [written] : series)
