@@ -5,6 +5,7 @@ import { shortList } from "../short-list.ts";
 import { namedAreas } from "./counted-places.ts";
 import { continuedFormula, formulasByPlace, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { type CellsFound, RANGES, readRange, sheetsOfTables } from "./growing-ranges.ts";
+import { type Entries, readsAnotherEntry } from "./lines-elsewhere.ts";
 import { areasIn, formulaAfter } from "./moved-cells.ts";
 import { type Change, isFigure, isFormula } from "./sheet-changes.ts";
 import {
@@ -213,22 +214,37 @@ export function columnContinued(
   { at, isFirst }: Insertion,
   /** Null for a place that was left empty. */
   given: ReadonlyMap<number, Change["value"]>,
-): Change[] {
+  /** The columns of all sheets. */
+  entries: Entries,
+) {
   const [model, further] = isFirst ? [at + 1, at + 2] : [at - 1, at - 2];
+  const around = [...new Set([model, further, at + 1, at + 2])];
   const [beside, withFormula, merged]: [SheetCell[], SheetCell[], string[]] = [[], [], []];
   const filledRows = new Set<number>();
   scanSheet(xml, {
     cell: (cell) => {
       if (!cell.isBlank) filledRows.add(cell.row);
       if (cell.column === model) beside.push(cell);
-      if (cell.formula && (cell.column === model || cell.column === further || isShared(cell)))
-        withFormula.push(cell);
+      if (cell.formula && (around.includes(cell.column) || isShared(cell))) withFormula.push(cell);
     },
     other: (kind, element) => kind === "mergeCell" && merged.push(attributeOf(element, "ref") ?? ""),
   });
   const formulas = new SheetFormulas(withFormula);
   const hidden = merged.flatMap((range) => readRange(range) ?? []);
   const unlike: Record<string, string> = {};
+  const goingOn = (row: number) =>
+    shiftedFormula(formulas.textOf({ column: model, row }) ?? "", at - model, 0);
+  const isOfAnother = (formula: string, row: number) => {
+    const neighbours = around.flatMap((column) => {
+      const text = formulas.textOf({ column, row });
+      return text ? { line: column, formula: text } : [];
+    });
+    return readsAnotherEntry(formula, { sheet, line: at }, neighbours, entries, goingOn);
+  };
+  // Right behind the names, the next column tells what is worked out.
+  const like = beside.some(isFigure) ? model : at + 1;
+  /** What sums up other sheets and gets no formula, as where that would read somebody else's column there. */
+  const unclear: Change[] = [];
   const continued = beside.flatMap(({ row }): Change[] => {
     const isHidden = hidden.some(
       ({ fromColumn, toColumn, fromRow, toRow }) =>
@@ -238,7 +254,12 @@ export function columnContinued(
     const [last, before] = [model, further].map((column) => formulas.textOf({ column, row }));
     const next = last && before && continuedFormula([before, last], model - further, at - model, true);
     if (last && before && !next && !given.has(row)) unlike[cellName(model, row)] = `=${last}`;
-    return [{ column: at, row, value: next ? `=${next}` : null }];
+    if (next && !isOfAnother(next, row)) return [{ column: at, row, value: `=${next}` }];
+    const change = { column: at, row, value: null };
+    // A client's number beside the names has no total.
+    const isSummary = formulas.textOf({ column: like, row })?.includes("!");
+    if (next || (given.has(row) && isSummary)) unclear.push(change);
+    return [change];
   });
   const places = Object.keys(unlike);
   if (places.length)
@@ -250,7 +271,7 @@ export function columnContinued(
       ).join(", ")}. Nothing was written.`,
       { beside: Object.fromEntries(Object.entries(unlike).slice(0, MAX_LISTED)) },
     );
-  return continued;
+  return { continued, unclear };
 }
 
 /**

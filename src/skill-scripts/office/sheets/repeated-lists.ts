@@ -4,8 +4,8 @@
  */
 import type { OfficePackage } from "../office-package.ts";
 import { SheetFormulas } from "./formulas.ts";
+import { isRepeating } from "./lines-elsewhere.ts";
 import { type Area, areasIn } from "./moved-cells.ts";
-import { isRepeating } from "./rows-elsewhere.ts";
 import { type Change, isFormula } from "./sheet-changes.ts";
 import {
   cellName,

@@ -71,6 +71,7 @@ import {
   withTitleOver,
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
+import { cellsLackingNewLines, entriesOf } from "./lines-elsewhere.ts";
 import { linkNamedWorkbooks, moveLinks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
 import { isLockedSheet, lockedAmong } from "./locked-cells.ts";
@@ -98,7 +99,6 @@ import {
   placesAfter,
   rowsTakenFromOthers,
 } from "./rows-counted.ts";
-import { entryFinder, formulasPassingOver } from "./rows-elsewhere.ts";
 import { leftByRewrittenRows } from "./rows-rewritten.ts";
 import { refuseUnseenRows } from "./rows-seen.ts";
 import { type Change, isFormula, rangesOf, Sheet } from "./sheet-changes.ts";
@@ -340,7 +340,7 @@ async function changeAll(
   const chartsGone = [...requests.values()].flatMap((request) => request.chartsGone);
   await removeCharts(workbook, parts, chartsGone);
   const count = [...requests.values()].reduce((sum, { changes }) => sum + changes.length, 0);
-  const { filledRight, goingOn } = await continueColumns(workbook, parts, requests, newColumns);
+  const { filledRight, goingOn, unclear } = await continueColumns(workbook, parts, requests, newColumns);
   for (const [sheet, request] of requests)
     for (const [column, { like }] of request.looks) {
       if (newColumns.some((one) => one.sheet === sheet && one.start === column)) continue;
@@ -377,7 +377,7 @@ async function changeAll(
   const rowsPutIn = [...requests.values()].flatMap(({ insertions }) => insertions);
   const beginningBelow = await formulasBeginningBelow(workbook, parts, rowsPutIn, cells.isNew);
   const counted = await newRowsCounted(workbook, written.filledDown);
-  const toCheck = [...new Set([...written.unclear, ...placesOf(beginningBelow), ...counted])];
+  const toCheck = [...new Set([...unclear, ...written.unclear, ...placesOf(beginningBelow), ...counted])];
   const summaries = await summariesByCode(workbook, parts, before, changes, cells.isWritten);
   const sections = await newSections(workbook, parts, changes, cells.isWritten, written.sections, summaries);
   const left = await formulasLeft(
@@ -555,25 +555,38 @@ async function continueColumns(
   requests: Requests,
   newColumns: readonly NewColumn[],
 ) {
-  const filledRight: string[] = [];
-  /** The cells whose formula goes on in a new column beside them. */
+  const [filledRight, unclear]: [string[], string[]] = [[], []];
+  /** The cells whose formula goes on in a new column beside them, or will once it has its own. */
   const goingOn = new Set<string>();
+  const sheets = new Map<string, string>();
+  for (const [sheet, part] of newColumns.length ? parts : []) sheets.set(sheet, await workbook.text(part));
+  const asked = new Map([...requests].map(([sheet, { changes }]) => [sheet, changes]));
+  const texts = newColumns.length ? await textsInCommon(workbook) : [];
+  const entries = entriesOf(sheets, (sheet) => asked.get(sheet) ?? [], texts, true);
   for (const { sheet, start: at, isFirst, kin } of newColumns) {
     const request = requests.get(sheet) as SheetRequest;
     const given = new Map(
       request.changes.filter(({ column }) => column === at).map(({ row, value }) => [row, value]),
     );
-    const xml = await workbook.text(parts.get(sheet) ?? "");
-    const continued = columnContinued(xml, sheet, { sheet, at, count: 1, isFirst }, given);
+    const column = { sheet, at, count: 1, isFirst };
+    const found = columnContinued(sheets.get(sheet) ?? "", sheet, column, given, entries);
+    const { continued } = found;
     // A long sheet has more than `push` takes at once.
     const isEmpty = ({ column, value }: Change) => column === at && value === null;
     request.changes = [...request.changes.filter((change) => !isEmpty(change)), ...continued];
     const filled = continued.filter(({ value }) => value !== null);
     for (const name of rangesOf(filled)) filledRight.push(`${sheet}!${name}`);
-    for (const { row } of filled) goingOn.add(`${sheet}!${cellName(isFirst ? at + 1 : at - 1, row)}`);
+    for (const name of rangesOf(found.unclear)) unclear.push(`${sheet}!${name}`);
+    for (const { row } of [...filled, ...found.unclear])
+      goingOn.add(`${sheet}!${cellName(isFirst ? at + 1 : at - 1, row)}`);
     if (!request.looks.has(at)) request.looks.set(at, { like: kin ?? (isFirst ? at + 1 : at - 1) });
   }
-  return { filledRight, goingOn };
+  const putIn = newColumns.map(({ sheet, start: at }) => ({ sheet, at, count: 1 }));
+  return {
+    filledRight,
+    goingOn,
+    unclear: [...unclear, ...placesOf(cellsLackingNewLines(sheets, putIn, entries))],
+  };
 }
 
 type Told =
@@ -614,7 +627,7 @@ async function writeValues(
   };
   const [mergedCellsGrown, withoutGroup]: [[string, string][], [string, string][]] = [[], []];
   const shared = parts.size ? await textsInCommon(workbook) : [];
-  const entryIn = entryFinder(before, (sheet) => requests.get(sheet)?.changes ?? [], shared);
+  const entries = entriesOf(before, (sheet) => requests.get(sheet)?.changes ?? [], shared);
   for (const [sheet, part] of parts) {
     const xml = await workbook.text(part);
     const wanted = requests.get(sheet);
@@ -638,7 +651,7 @@ async function writeValues(
     const firstRows = rowsAfter(wanted.insertions.filter(({ isFirst }) => isFirst));
     const ofAll = rowsAfter(wanted.insertions);
     const { changes, looks } = wanted;
-    const done = new Sheet(xml, sheet, styles, changes, looks, firstRows, ofAll, entryIn).changed();
+    const done = new Sheet(xml, sheet, styles, changes, looks, firstRows, ofAll, entries).changed();
     const grouped = withNewLinesInGroups(done.xml, xml, wanted, shared);
     for (const [cells, text] of grouped.grown) mergedCellsGrown.push([`${sheet}!${cells}`, text]);
     for (const [cell, text] of grouped.without) withoutGroup.push([`${sheet}!${cell}`, text]);
@@ -664,7 +677,7 @@ async function writeValues(
   const putIn = [...requests.values()].flatMap(({ insertions }) =>
     insertions.map(({ sheet, start, values }) => ({ sheet, at: start, count: values.length })),
   );
-  told.unclear.push(...formulasPassingOver(before, putIn, entryIn));
+  told.unclear.push(...placesOf(cellsLackingNewLines(before, putIn, entries)));
   return { newValues, sections, mergedCellsGrown, withoutGroup, ...told };
 }
 
@@ -890,7 +903,7 @@ const formulasOf = (...found: readonly CellsFound[]) =>
     );
   });
 
-const placesOf = (found: CellsFound) =>
+const placesOf = (found: ReadonlyMap<string, readonly Pick<Change, "column" | "row">[]>) =>
   [...found].flatMap(([sheet, cells]) => rangesOf(cells).map((name) => `${sheet}!${name}`));
 
 /** Excel computes at the next opening. The order that it noted names cells whose formula may be gone, so it goes too. */

@@ -7,8 +7,8 @@ import { type CellStyles, type Figure, isRoundedIn } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear } from "./figures-as-text.ts";
 import { continuedFormula, isShared, SheetFormulas, shiftedFormula } from "./formulas.ts";
 import { readRange, totalLines } from "./growing-ranges.ts";
+import { type Entries, readsAnotherEntry } from "./lines-elsewhere.ts";
 import { areasIn, isBalance, readingRow, rowsReadBy } from "./moved-cells.ts";
-import { type EntryFinder, readsAnotherEntry } from "./rows-elsewhere.ts";
 import {
   attributeOf,
   cellName,
@@ -153,7 +153,7 @@ export class Sheet {
   readonly #cells = new Map<number, Map<number, SheetCell>>();
   readonly #merged: string[] = [];
   #merges: SheetElement | undefined;
-  readonly #entryIn: EntryFinder;
+  readonly #entries: Entries;
   /** How cells look that are not there yet. */
   readonly #columns: { first: number; last: number; element: SheetElement }[] = [];
   readonly #formulas: SheetFormulas;
@@ -213,9 +213,9 @@ export class Sheet {
     /** For each row that was put in, the next one that was there before. */
     rowsAfter: ReadonlyMap<number, number> = new Map(),
     /** In the rows of all sheets. */
-    entryIn: EntryFinder,
+    entries: Entries,
   ) {
-    this.#entryIn = entryIn;
+    this.#entries = entries;
     this.#rowsAfter = rowsAfter;
     this.#xml = xml;
     this.#name = name;
@@ -493,11 +493,11 @@ export class Sheet {
   #readsAnotherEntry(column: number, row: number, formula: string, around: readonly number[]): boolean {
     const neighbours = [...new Set(around)].flatMap((one) => {
       const text = this.#formulaIn(column, one);
-      return text ? { row: one, formula: text } : [];
+      return text ? { line: one, formula: text } : [];
     });
     const [nearest = row] = around;
     const goingOn = (one: number) => shiftedFormula(this.#formulaIn(one, nearest), 0, row - nearest);
-    return readsAnotherEntry(formula, { sheet: this.#name, row }, neighbours, this.#entryIn, goingOn);
+    return readsAnotherEntry(formula, { sheet: this.#name, line: row }, neighbours, this.#entries, goingOn);
   }
 
   /** The places that new entries left to their column's formula, and that got none. */

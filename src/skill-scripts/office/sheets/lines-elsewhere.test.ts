@@ -126,3 +126,58 @@ test("hours that a new person does not have yet are no total and nobody else's, 
   await begin(total);
   expect(await set({ ...onPay, ...onHours })).toEqual([undefined, "Staff!A5", "Hours!C5"]);
 });
+
+const column = (name: string, ...values: unknown[]) => ({ insertColumn: [name, ...values] });
+const onBoth = (at: string) => ({ [`Both!${at}1`]: column("Quay", null, null) });
+
+/** The costs of depots in two months, and both together. Answers what each run says, and the formula there in a column. */
+async function costsAfter(at: string, ...runs: readonly object[]) {
+  const [cwd, workbook] = [scratchFolder(), new ExcelJS.Workbook()];
+  const file = path.join(cwd, "a.xlsx");
+  const heads = ["Cost", "Ashby", "Mill", "North", "All"];
+  const total = (row: number) => ({ formula: `SUM($B${row}:$D${row})` });
+  for (const month of ["Oct", "Nov"])
+    workbook
+      .addWorksheet(month)
+      .addRows([heads, ["Fuel", 10, 11, 12, total(2)], ["Tyres", 20, 21, 22, total(3)]]);
+  const sums = (row: number) =>
+    ["B", "C", "D"].map((one) => ({ formula: `Oct!${one}${row}+Nov!${one}${row}` }));
+  workbook
+    .addWorksheet("Both")
+    .addRows([heads, ["Fuel", ...sums(2), total(2)], ["Tyres", ...sums(3), total(3)]]);
+  await workbook.xlsx.writeFile(file);
+  const found: unknown[] = [];
+  for (const cells of runs) {
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify(cells));
+    const { stdout } = await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"] });
+    const both = (await new ExcelJS.Workbook().xlsx.readFile(file)).getWorksheet("Both");
+    found.push([JSON.parse(stdout).formulasToCheck, both?.getCell(`${at}2`).formula]);
+  }
+  return found;
+}
+
+test.each([
+  ["last", "E"],
+  ["between others", "D"],
+])("a new depot %s gets nobody else's costs, and is named until it has its own", async (_, at) => {
+  const [oct, nov] = ["Oct", "Nov"].map((month) => ({ [`${month}!${at}1`]: column("Quay", 1, 2) }));
+  const [places, own] = [[`Both!${at}2:${at}3`], `Oct!${at}2+Nov!${at}2`];
+  expect(await costsAfter(at, { ...oct, ...nov, ...onBoth(at) })).toEqual([[undefined, own]]);
+  const written = { [`Both!${at}2`]: `=Nov!${at}2`, [`Both!${at}3`]: `=Oct!${at}3+Nov!${at}3` };
+  expect(await costsAfter(at, { ...nov, ...onBoth(at) }, written, { ...oct })).toEqual([
+    [places, undefined],
+    [undefined, `Nov!${at}2`],
+    [places, `Nov!${at}2`],
+  ]);
+});
+
+test("a new column reads the one with its name on the other sheets and none with another, and is named where it stands first", async () => {
+  const months = (name: string) => ({ "Oct!E1": column(name, 1, 2), "Nov!E1": column(name, 1, 2) });
+  const [, same] = await costsAfter("E", months("Quay"), onBoth("E"));
+  const [, another] = await costsAfter("E", months("Rent"), onBoth("E"));
+  expect([same, another]).toEqual([
+    [undefined, "Oct!E2+Nov!E2"],
+    [["Both!E2:E3"], undefined],
+  ]);
+  expect(await costsAfter("B", onBoth("B"))).toEqual([[["Both!B2:B3"], undefined]]);
+});
