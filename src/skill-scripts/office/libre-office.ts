@@ -21,6 +21,7 @@ import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
 import { withCodesAsTexts } from "./sheets/page-as-workbook.ts";
 import { showPicturesInCells } from "./sheets/pictures-in-cells.ts";
 import { readFromFirstLetter } from "./sheets/texts-of-cells.ts";
+import { writeOutSheets } from "./sheets/through-sheets.ts";
 import { setToWholeSeconds } from "./sheets/whole-seconds.ts";
 import { removeComments } from "./templates/final-text.ts";
 import { keepFirstFormulas, leftAsText, setFormulaFields } from "./word/formula-fields.ts";
@@ -218,16 +219,17 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
   };
 }
 
-/** Each program takes dates and numbers in words in its own way. */
-async function setFormats(workbook: OfficePackage) {
+/** Each program takes dates, numbers in words and the same cells of several sheets in its own way. */
+async function writeForOthers(workbook: OfficePackage) {
   const { language, isChanged } = await setLanguageOfDates(workbook);
   const hasNumerals = language !== undefined && (await setChineseNumerals(workbook));
-  return { language, isChanged: isChanged || hasNumerals };
+  const isWrittenOut = await writeOutSheets(workbook);
+  return { language, isChanged: isChanged || hasNumerals || isWrittenOut };
 }
 
 async function workbookForOthers(content: Uint8Array): Promise<Print> {
   const file = await OfficePackage.open(content, "workbook.xlsx").catch(() => null);
-  const dates = file && (await setFormats(file).catch(() => null));
+  const dates = file && (await writeForOthers(file).catch(() => null));
   if (!file || !dates?.isChanged) return { content, language: dates?.language };
   return { content: await file.save({ isPacked: false }), language: dates.language };
 }
@@ -300,7 +302,7 @@ async function workbookForPrint(content: Uint8Array): Promise<Print> {
   if (!file) return { content };
   let isChanged = false;
   for (const mend of MENDS_OF_WORKBOOKS) isChanged = (await mend(file).catch(() => false)) || isChanged;
-  const dates = await setFormats(file).catch(() => null);
+  const dates = await writeForOthers(file).catch(() => null);
   const language = dates?.language;
   const textsOf = (names: readonly string[]) => Promise.all(names.map((name) => file.text(name)));
   const charts = file.names(/^xl\/charts\/chart\d*\.xml$/);

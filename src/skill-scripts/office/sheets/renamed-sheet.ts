@@ -10,7 +10,7 @@ const TOKENS =
   /"(?:[^"]|"")*"|('(?:[^']|'')*'|(?<![\p{L}\p{N}_.\]#])[\p{L}\p{N}_.]+(?::[\p{L}\p{N}_.]+)?)!/gu;
 export const FORMULAS = /(<(?:[\w.-]+:)?(?:f|formula[12]?|\w+Formula)(?:\s[^>]*)?>)([^<]+)/g;
 export const LINKS = /(<(?:[\w.-]+:)?hyperlink\b[^>]*?\slocation=")([^"]+)/g;
-const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
+export const NAMES = /(<(?:[\w.-]+:)?definedName\b[^>]*>)([^<]+)/g;
 /** Excel's own rules. */
 const NO_NAME = /^$|^'|'$|[:\\/?*[\]]|^history$|.{32}/i;
 
