@@ -3191,9 +3191,12 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
-test.skipIf(process.platform === "win32")(
-  "what builds on a function that LibreOffice lacks is left to Excel, and all else gets its result",
-  async () => {
+test.skipIf(process.platform === "win32").each([
+  ["_xlfn.XLOOKUP", "_xlfn.xlookup"],
+  ["CUBEVALUE", "cubevalue"],
+])(
+  "what builds on %s, which LibreOffice lacks, is left to Excel, and all else gets its result",
+  async (name, unknown) => {
     const book = async (lookup: string, result?: number) => {
       const workbook = new ExcelJS.Workbook();
       workbook.modified = new Date("2020-02-02");
@@ -3206,8 +3209,8 @@ test.skipIf(process.platform === "win32")(
       return new Uint8Array(await workbook.xlsx.writeBuffer());
     };
     const { at, part, sheet } = desk({
-      "a.xlsx": await book("_xlfn.XLOOKUP(5,A6:A6,A6:A6)"),
-      "computed.xlsx": await book("_xlfn.xlookup(5,A6:A6,A6:A6)", 10),
+      "a.xlsx": await book(`${name}(5,A6:A6,A6:A6)`),
+      "computed.xlsx": await book(`${unknown}(5,A6:A6,A6:A6)`, 10),
       soffice: '#!/bin/sh\nmkdir -p "$6" && cp "$(dirname "$0")/computed.xlsx" "$6/document.xlsx"',
     });
     chmodSync(at("soffice"), 0o755);

@@ -2,7 +2,8 @@ import type { OfficePackage } from "../office-package.ts";
 import { attributeOf, cellName, scanSheet, sheetParts } from "./sheet-text.ts";
 
 /** LibreOffice writes a function or a cell of another workbook in small letters when it doesn't know it. */
-const UNKNOWN = /\b_xlfn\.(?:_xlws\.)?[a-z]|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
+const UNKNOWN =
+  /\b_xlfn\.(?:_xlws\.)?[a-z]|\b_xll\.|\b(?:cube[a-z]+|rtd|phonetic)\(|\[\d+\][^!]*!\$?[a-z]{1,3}\$?\d/;
 
 /** Of a workbook that LibreOffice has computed, by sheet and cell, and the formulas that it does not know. */
 export async function resultsIn(computed: OfficePackage) {
