@@ -84,7 +84,7 @@ export const MAIL_TOOL_FORMS = {
       text: z
         .string()
         .describe(
-          "plain-text body. Of a mail that it passes on, take only what these recipients are to read: further down may stand what was said about them. In Arabic, write hours as `من 9 إلى 3`, since 9–3 may be read as 3–9, and several numbers with `،` or `و` between them, since with blanks alone they are shown as the groups of one",
+          "plain-text body. Of a mail that it passes on, take only what these recipients are to read: further down may stand what was said about them",
         ),
       html: optionalText(
         'optional HTML body (text is kept as the plain-text fallback). <img src="cid:FILENAME"> shows an attached picture in it',

@@ -13,6 +13,8 @@ export interface AgentGuideTexts {
   readonly gatewayNote: string;
   readonly vendorDisclaimer: string;
   readonly responseLanguage: string;
+  /** For all that the agent writes: answers, mails and files. */
+  readonly arabicNumbers: string;
   readonly sourceProvenance: string;
   readonly antiHallucination: string;
   readonly externalFactRouting: string;

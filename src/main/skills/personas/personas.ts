@@ -24,6 +24,7 @@ export function buildAgentBasePersona(locale: string = getActiveLocale()): strin
     texts.gatewayNote,
     texts.vendorDisclaimer,
     texts.responseLanguage,
+    texts.arabicNumbers,
     texts.nativeSkillBoundary,
   ].join("\n");
 }
@@ -36,6 +37,7 @@ export function buildAgentSubagentPersona(locale: string = getActiveLocale()): s
     "",
     texts.identity,
     texts.gatewayNote,
+    texts.arabicNumbers,
     texts.nativeSkillBoundary,
     "",
     ...texts.subagentRules.map((rule) => `- ${rule}`),
