@@ -3,7 +3,13 @@ import { readFile, stat } from "node:fs/promises";
 import path from "node:path";
 import { textsOfEntries } from "../../shared/calendar/index.ts";
 import { turnedLinesOf, turnedTextsInScripts } from "../../shared/html-order/index.ts";
-import { asTyped, directionOfLines, turnsNumbers } from "../../shared/text-direction/index.ts";
+import {
+  askWhetherOne,
+  asTyped,
+  directionOfLines,
+  turnsNumbers,
+  unclearRowsIn,
+} from "../../shared/text-direction/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { extensionOf } from "./structure.ts";
@@ -52,10 +58,17 @@ export async function turnedNumbersIn(file: string): Promise<string[]> {
   return readers.map((reader) => adviceOn(file, content, reader)).filter(Boolean);
 }
 
+/** The whole of what stands turned there may be several numbers, which are right so. */
+const mayBeRight = (line: string): boolean =>
+  unclearRowsIn(line).length > 0 && !turnsNumbers(line, undefined, []);
+
 function adviceOn(file: string, content: string, [readTurned, mend, why = AMONG_WORDS]: Reader): string {
-  const lines = distinct(readTurned(content).map((line) => asTyped(line).trim()));
-  if (!lines.length) return "";
+  const found = distinct(readTurned(content).map((line) => asTyped(line).trim()));
+  const unclear = found.filter(mayBeRight);
+  const question = askWhetherOne(unclear.join("\n"), `Several are right as they are. For one: ${mend}`);
+  const lines = found.filter((line) => !unclear.includes(line));
+  if (!lines.length) return question && `${file}: ${question}`;
   const shown = lines.slice(0, MOST_LINES).map((line) => JSON.stringify(line.slice(0, MOST_SIGNS)));
   const more = lines.length > MOST_LINES ? `, and ${lines.length - MOST_LINES} more lines` : "";
-  return `Readers of ${file} see numbers turned, as 003-2027 for 2027-003, ${why}: ${shown.join(", ")}${more}. ${mend} Mend only what you have written, and tell the user of what stood there before.`;
+  return `Readers of ${file} see numbers turned, as 003-2027 for 2027-003, ${why}: ${shown.join(", ")}${more}. ${mend} Mend only what you have written, and tell the user of what stood there before.${question && ` ${question}`}`;
 }

@@ -92,3 +92,15 @@ it.each([
   else expect(said).toBe("");
   expect(await write(name, content)).toBe("");
 });
+
+it.each([
+  ["fees.html", page("<p>الرسوم 2150 2875 3640</p>")],
+  ["fees.txt", "الرسوم 2150 2875 3640"],
+])(
+  "asks whether three fees in %s are one number, and doesn't say that they are turned",
+  async (name, content) => {
+    const said = await write(name, content);
+    expect(said).toContain("2150 2875 3640 or 2150، 2875، 3640. Several are right as they are. For one: ");
+    expect(said).not.toContain("see numbers turned");
+  },
+);

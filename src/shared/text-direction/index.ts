@@ -1,14 +1,23 @@
 import { amountsBehindNames } from "./amounts.ts";
 import { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
-import { isRowOfNumbers, withGroupsApart } from "./numbers.ts";
+import { isReadFromRight, isRowOfNumbers, withGroupsApart } from "./numbers.ts";
 import { quotationsApart, withoutQuotations } from "./quotations.ts";
 
 export { withAmountsInOrder } from "./amounts.ts";
 export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
-export { hasUncertainSeries, isRowOfNumbers, isSeries, isSize, withGroupsApart } from "./numbers.ts";
+export {
+  hasUncertainSeries,
+  isReadFromRight,
+  isRowOfNumbers,
+  isSeries,
+  isSize,
+  unclearRowsIn,
+  withGroupsApart,
+} from "./numbers.ts";
 
 export {
+  askWhetherOne,
   isTelephone,
   numberAsRead,
   numbersSeenTurned,
@@ -238,7 +247,9 @@ export const directionOfFirstWord = (line: string): Direction =>
 
 /** With its unit. Such a text keeps its order, and only stands where the text around it begins. */
 export const isFigure = (text: string): boolean =>
-  /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text) && !isRowOfNumbers(text);
+  /^[^\p{L}٠-٩]*\d[^\p{sc=Arabic}\p{sc=Hebrew}٠-٩]*$/u.test(text) &&
+  !isRowOfNumbers(text) &&
+  !isReadFromRight(text);
 
 /**
  * They turn what stands beside them as Arabic words do, so each needs a sign on both sides. Only these marks are a part of
@@ -486,15 +497,15 @@ const IS_READABLE =
 /** As the 315 in "35 x 9 = 315 دينارًا": it runs from the left with the letter before it. */
 const BEHIND_LATIN = /\p{sc=Latin}[^\p{L}\u200e]*$/u;
 
-/** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. */
-export function turnsNumbers(text: string, around?: Direction): boolean {
+/** Whether a number in it is read in a wrong order, as "فاتورة 2027-003" is. Of what may as well be several numbers, only the `named` ones are. */
+export function turnsNumbers(text: string, around?: Direction, named?: readonly string[]): boolean {
   if (!/[٠-٩]/.test(text) && !(/\p{Nd}/u.test(text) && hasReversedWord(text))) return false;
   if (/\p{L}/u.test(text) && directionOf(text, around) === "ltr") {
     const line = text.replace(ENDS_IN_FIGURE, "");
-    return withNumbersInPlace([line])[0] !== line;
+    return withNumbersInPlace([line], named)[0] !== line;
   }
   if (amountsBehindNames(text).size) return true;
-  const parts = partsInOrder(text);
+  const parts = partsInOrder(text, named);
   return parts.some((part, index) => {
     const before = parts.slice(0, index).join("");
     if (index % 2 && /^[\d.,]+$/.test(part) && BEHIND_LATIN.test(before)) return true;

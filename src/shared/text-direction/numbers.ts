@@ -1,5 +1,5 @@
 /* Numbers in groups, which Arabic words around them would take apart: telephone numbers, codes, ranges and ratios. */
-import { escapeRegExp } from "../values/index.ts";
+import { distinct, escapeRegExp } from "../values/index.ts";
 
 /** Arabic digits and fractions too. With the digits of all scripts, long expressions take their time. */
 const DIGIT = "[\\d٠-٩۰-۹¼-¾⅐-⅞]";
@@ -32,8 +32,6 @@ const SERIES = new RegExp(
 );
 /** As before "ذكور - إناث - المجموع: 9 - 8 - 17", which is read from their side. */
 const NAMES_IN_ROW = /\p{L} [\u2011–/-] \p{L}[^\p{N}\n]* [\u2011–/-] \p{L}[^\p{N}\n]*$/u;
-/** Between two of several names. Arabic writes "and" as the first letter of the next word, here before "the" or "for the". */
-const AND = /[\s،]+و(?=ال|لل)|،/gu;
 const LONGEST_ROW = 100;
 /** A blank that doesn't break joins what is one number, and " : " a ratio. */
 const BETWEEN = /((?<!:) (?:[\u2011–/-] )?(?!:))/u;
@@ -92,18 +90,15 @@ function isOneNumber(written: string): boolean {
   return !areAmounts(written.match(/\p{Nd}+(?:[.,]\p{Nd}+)?/gu) ?? []);
 }
 
-/** As behind "العربي والرياضيات والعلوم: ", where 146 132 158 are three. Each has its own name, and is read from that side. */
-function areAsMany(written: string, before: string): boolean {
-  const numbers = written.split(" ");
-  const [names = ""] = /[^\p{N}\n.؛:]*:?\s*$/u.exec(before) ?? [];
-  const isEach = numbers.every((one) => /^\p{Nd}+(?:[.,]\p{Nd}+)?$/u.test(one));
-  const others = names.replace(/^[\s،]+/u, "").match(AND) ?? [];
-  return numbers.length > 2 && isEach && others.length === numbers.length - 1;
-}
+/**
+ * Whether blanks alone part them, and no sign tells the groups of a telephone number from three fees: only who has written them
+ * knows. They are kept as one, since a turned telephone number is somebody else's.
+ */
+const mayBeSeveral = (written: string): boolean =>
+  /^\p{Nd}+(?: \p{Nd}+)+$/u.test(written) && !written.split(" ").some((group) => IS_PART.test(group));
 
 /** With what stands between them. */
 function numbersIn(written: string, before: string): string[] {
-  if (areAsMany(written, before)) return written.split(BETWEEN);
   if (isOneNumber(written)) return [written];
   const series = written.split(SERIES);
   return (series.length > 1 && NAMES_IN_ROW.test(before) ? [written] : series)
@@ -116,12 +111,13 @@ const IS_JOINED = /\p{N}[%٪°)]?(?:[ _(\u2011–-]| : )[ (\u2011–/-]*\p{N}|\)
 /**
  * With the numbers that are written in groups at odd places. A range is understood from either side, but a turned number is
  * somebody else's, and nothing tells the two from each other. So all of them keep their order, and
- * those that are `named` whatever they look like.
+ * those that are `named` whatever they look like. Beside these, what may as well be several numbers stays as it stands.
  */
-export function withGroupsApart(text: string, [named, ...others]: readonly string[] = []): string[] {
-  if (named) {
-    const around = text.split(new RegExp(`(?<!\\p{N})${escapeRegExp(named)}(?!\\p{N})`, "u"));
-    return around.flatMap((part, index) => [...(index ? [named] : []), ...withGroupsApart(part, others)]);
+export function withGroupsApart(text: string, named?: readonly string[]): string[] {
+  const [first, ...others] = named ?? [];
+  if (first) {
+    const around = text.split(new RegExp(`(?<!\\p{N})${escapeRegExp(first)}(?!\\p{N})`, "u"));
+    return around.flatMap((part, index) => [...(index ? [first] : []), ...withGroupsApart(part, others)]);
   }
   const parts: string[] = [];
   const typed = text.replace(/[\u00a0\u202f]/g, " ");
@@ -131,7 +127,7 @@ export function withGroupsApart(text: string, [named, ...others]: readonly strin
     const before = text.slice(Math.max(0, index - LONGEST_ROW), index);
     for (const { length } of numbersIn(text.slice(index, index + groups.length), before)) {
       const number = typed.slice(start, start + length);
-      if (IS_JOINED.test(number)) {
+      if (IS_JOINED.test(number) && !(named && mayBeSeveral(number))) {
         parts.push(text.slice(end, start), text.slice(start, start + length));
         end = start + length;
       }
@@ -140,6 +136,10 @@ export function withGroupsApart(text: string, [named, ...others]: readonly strin
   }
   return [...parts, text.slice(end)];
 }
+
+/** As 2150 2875 3640: one number or several. */
+export const unclearRowsIn = (text: string): string[] =>
+  distinct(withGroupsApart(text).filter((part, index) => index % 2 === 1 && mayBeSeveral(part)));
 
 export const isSeries = (text: string): boolean => SERIES.exec(text)?.[0] === text;
 
@@ -171,6 +171,13 @@ export function isSize(text: string): boolean {
   const parts = text.split(/[×*·]/);
   return parts.length > 1 && parts.every((part) => PART_OF_SIZE.test(part));
 }
+
+/**
+ * What has no Arabic letter, but is read from the right in an Arabic text: a size, and parts with an Arabic comma between them, since
+ * whoever writes one writes Arabic.
+ */
+export const isReadFromRight = (text: string): boolean =>
+  isSize(text) || (/\S\s*،\s*\S/.test(text) && !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text));
 
 /** Read one after the other, as marks are. */
 export const isRowOfNumbers = (text: string): boolean =>

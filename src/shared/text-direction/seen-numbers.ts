@@ -2,7 +2,7 @@
  * Numbers in groups as the readers of a file see them. Behind an Arabic word, programs show 055-882-4471 as 4471-882-055, so many
  * people type the groups the other way round until they look right, while others leave them turned.
  */
-import { withGroupsApart } from "./numbers.ts";
+import { unclearRowsIn, withGroupsApart } from "./numbers.ts";
 import { placesAsShown } from "./shown-order.ts";
 
 const PART = "\\+?(?:\\(\\+?\\p{Nd}+\\+?\\)|\\p{Nd}+(?:[.,:/٫٬]\\p{Nd}+)*)\\+?";
@@ -84,13 +84,35 @@ const MOST_NAMED = 20;
 /** Of names before the numbers that belong to them. */
 const LONGEST_ROW = 100;
 
+/** What makes them unclear, and what whoever reads or writes them can do about it. */
+interface Doubt {
+  readonly why: string;
+  readonly wayOut: string;
+}
+
+const ORDER_AS_READ: Doubt = {
+  why: "Arabic words turn the groups of a number behind them, so some people type these the other way round until they look right. Nothing tells which order is meant here",
+  wayOut:
+    "Take the one that the words around it call for, as with hours. Where a room, a class, a dose, an account or a code may be either, say that it is not certain.",
+};
+
 /** Empty without any. */
-export function tellUnclear(unclear: UnclearNumbers): string {
+export function tellUnclear(unclear: UnclearNumbers, { why, wayOut } = ORDER_AS_READ): string {
   if (!unclear.size) return "";
   const named = Array.from(unclear, ([text, other]) => `${text} or ${other}`);
   const more = named.length - MOST_NAMED;
-  return `Arabic words turn the groups of a number behind them, so some people type these the other way round until they look right. Nothing tells which order is meant here: ${named.slice(0, MOST_NAMED).join("; ")}${more > 0 ? `; and ${more} more` : ""}. Take the one that the words around it call for, as with hours. Where a room, a class, a dose, an account or a code may be either, say that it is not certain.`;
+  return `${why}: ${named.slice(0, MOST_NAMED).join("; ")}${more > 0 ? `; and ${more} more` : ""}. ${wayOut}`;
 }
+
+const ONE_OR_SEVERAL =
+  "With blanks alone between them, numbers in an Arabic text may be the groups of one, as of a telephone number, or several, such as three fees. Only their words tell which is meant here";
+
+/** Of an Arabic text. The question has both ways out, of which `wayOut` tells how each is written. */
+export const askWhetherOne = (text: string, wayOut: string): string =>
+  tellUnclear(new Map(unclearRowsIn(text).map((row) => [row, row.replaceAll(" ", "، ")])), {
+    why: ONE_OR_SEVERAL,
+    wayOut,
+  });
 
 interface SeenNumber extends Read {
   readonly start: number;

@@ -8,6 +8,7 @@ import {
   partsInOrder,
   partsOfLineInOrder,
   turnsNumbers,
+  unclearRowsIn,
   withArrowsTurned,
   withNumbersAsRead,
   withNumbersInPlace,
@@ -66,10 +67,10 @@ test.each([
     ],
   ],
   ["الدرجات 78 80 65 223، والأسعار 1250.50 980.25 أو 350 420 1270، والحضور 120 45 165 في 2026 150", []],
-  // As many as there are names before them.
+  // Nothing tells three fees from the one number of three offices.
   [
-    "للحي القريب والمتوسط والبعيد بالترتيب: 2150 2875 3640، والرسوم للابتدائي والمتوسط والثانوي 12825 14737 17010\nالعربي، والرياضيات، والعلوم: 146 132 158 أو هاتف المكتب والنقل: 800 124 4455",
-    ["800 124 4455"],
+    "للحي القريب والمتوسط والبعيد: 2150 2875 3640 أو 2150، 2875، 3640، هاتف الإدارة والمالية والنقل: 800 124 4455",
+    ["2150 2875 3640", "800 124 4455"],
   ],
   ["العيادة (WhatsApp +966 50 011 1222، Fax 04 224 55 66)", ["WhatsApp +966 50 011 1222"]],
   ["أحمد / سمير: 079 555 0142 / 079 555 0143", ["079 555 0142", "079 555 0143"]],
@@ -166,6 +167,15 @@ test.each([
   ["الأطوال 3, 5, 8 m، و5 + س، و5 in stock today، وuser+tag@x.com", ["8 m", "5 in stock today"]],
 ])("of %j only what is written from the left keeps its order as a whole", (text, kept) => {
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
+});
+
+test("what may be several numbers is told from what can only be one, and then only the named one keeps its order", () => {
+  const line =
+    "الرسوم 2150 2875 3640، هاتف 966 53 904 1175 أو 079 555 0142 أو +962 6 461 2345، الدرجات 78 80 65 92";
+  const [fees, telephone] = ["2150 2875 3640", "966 53 904 1175"];
+  expect(unclearRowsIn(line)).toEqual([fees, telephone]);
+  const kept = partsInOrder(line, [telephone]).filter((_, index) => index % 2);
+  expect(kept).toEqual([telephone, "079 555 0142", "+962 6 461 2345"]);
 });
 
 test("a picture that was pasted as letters in quotation marks is read as fast as any text", () => {

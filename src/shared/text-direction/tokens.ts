@@ -58,7 +58,7 @@ const lengthOf = (form: RegExp, text: string, start: number): number => {
 };
 
 /** The lengths of what is one thing whatever stands in it, by the places where it begins. */
-function wholesIn(text: string, named: readonly string[]) {
+function wholesIn(text: string, named?: readonly string[]) {
   const amounts = amountsBehindNames(text);
   const codes = new Map(amounts);
   for (const parts of [withGroupsApart(text, named), quotationsApart(text, isForeignSentence)]) {
@@ -93,7 +93,7 @@ const JOINT_AT_WORD = /^[-−–+×÷*/·±=<>≤≥≈→←]/;
 const OWN_SIGN = /^[-−+±<>≤≥≈]/;
 const PREFIX = /^(?:[وف]|\p{L}+\u0640)$/u;
 
-export function tokensOf(text: string, named: readonly string[] = []): Token[] {
+export function tokensOf(text: string, named?: readonly string[]): Token[] {
   const tokens: Token[] = [];
   const { amounts, codes, brackets } = wholesIn(text, named);
   const isList = /^\s*(?:[A-Za-z]|\d{1,2})- /.test(text);

@@ -6,7 +6,7 @@ import {
   directionWithin,
   equationFromTheRight,
   isFigure,
-  isSize,
+  isReadFromRight,
   partsInOrder,
   withArrowsTurned,
 } from "../../../shared/text-direction/index.ts";
@@ -129,7 +129,8 @@ export function keepForeignLinesInOrder(tree: DocumentFragment, host: HTMLElemen
     const words = ownWords(line);
     // A figure with a sign is kept in order as any other.
     const isMeant =
-      (/\p{L}/u.test(words) && !isSize(words)) || (isFigure(words) && partsInOrder(words).length === 1);
+      (/\p{L}/u.test(words) && !isReadFromRight(words)) ||
+      (isFigure(words) && partsInOrder(words).length === 1);
     const isArabic = RIGHT_TO_LEFT.test(words) && directionWithin("rtl", words) === "rtl";
     if (!isFromRight || isArabic || !isMeant) continue;
     if (line.querySelector(":is(p, ul, ol, pre, table, input, .katex)")) continue;

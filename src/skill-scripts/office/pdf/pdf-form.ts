@@ -18,6 +18,7 @@ import { lengthsOf } from "../lengths-of-answers.ts";
 import { hasReversedLetter } from "../look.ts";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { fitInto, type Picture, pictureOfText, TEXT_AS_PICTURE } from "../picture.ts";
+import { numbersWithBlanks } from "../templates/numbers-turned.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
 import { dropPhotoNotes } from "./photo-notes.ts";
@@ -56,6 +57,7 @@ export const fillPdfForm = officeCommand(
     const answer = {
       filled: filled.length,
       ...lengthsOf(Object.fromEntries(values)),
+      ...(await numbersWithBlanks(filled.map(({ text }) => text))),
       emptyRequired: emptyRequired.map((field) => field.getName()),
       ...(isUnread && { note: TEXT_AS_PICTURE }),
     };

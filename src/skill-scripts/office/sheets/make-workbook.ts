@@ -7,7 +7,7 @@ import {
   directionOfColumn,
   directionWithin,
   hasReversedWord,
-  isSize,
+  isReadFromRight,
   partsInOrder,
   turnsNumbers,
   withNumbersInOrder,
@@ -19,7 +19,7 @@ import { officeCommand, readJson, writeMade } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { PAPERS, paperSchema, SHEET_PAPERS, sheetPaperFor, sidesOfSheet, usualPaper } from "../paper.ts";
 import { namesOfCurrency } from "../templates/names-of-currencies.ts";
-import { rangesThatFall } from "../templates/numbers-turned.ts";
+import { numbersWithBlanks, rangesThatFall } from "../templates/numbers-turned.ts";
 import { isRoundedIn, NUMBER_FORMATS } from "./cell-styles.ts";
 import { areWithComma, figureIn, isUnclear, wholeFigureIn } from "./figures-as-text.ts";
 import { MIN_ROWS_TO_FILTER } from "./filters.ts";
@@ -304,6 +304,7 @@ export const makeWorkbook = officeCommand(["WORKBOOK.json OUTPUT.xlsx"], async (
     ...told,
     ...turned,
     ...(!isLarge && rangesThatFall(textsIn(sheets).join("\n"))),
+    ...(!isLarge && (await numbersWithBlanks(textsIn(sheets)))),
     ...(datesAsText.length && { datesAsText: listedCells(datesAsText) }),
     ...(figuresRounded.length && { figuresRounded: listedCells(figuresRounded) }),
     ...datesTooEarly(early),
@@ -805,7 +806,7 @@ function addSheet(
       const typed = typeof cell.value === "string" ? cell.value : "";
       const isFromRight = hasReversedWord(typed)
         ? directionWithin(side, typed) === "rtl"
-        : rightToLeft && isSize(typed);
+        : rightToLeft && isReadFromRight(typed);
       const asWritten = isFromRight ? asRemarkFromRight : rightToLeft ? String : asRemark;
       const text = isFormula(cell) ? typed : asWritten(typed);
       // A telephone number, or a remark that begins with an Arabic name.

@@ -5,6 +5,7 @@ import type { Environment } from "../../base/index.ts";
 import { propertiesOf } from "../file-properties.ts";
 import { extensionOf, officeCommand, readJson, writeChanged } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage, remove } from "../office-package.ts";
+import { numbersWithBlanks } from "../templates/numbers-turned.ts";
 import { arrangeSheets } from "./arranged-sheets.ts";
 import {
   changesOf,
@@ -127,6 +128,7 @@ import {
   asRemarkFromRight,
   numbersTurned,
   readRemarksInOrder,
+  textsOfCells,
   writeAsTyped,
 } from "./texts-of-cells.ts";
 import { datesTooEarly } from "./times.ts";
@@ -140,6 +142,11 @@ const FORMULA = /<(?:[\w.-]+:)?f[\s/>]/;
 type Given = z.infer<typeof changesSchema>;
 type Parts = Map<string, string>;
 type Requests = ReturnType<typeof requestsBySheet>;
+
+const textsWritten = (requests: Requests): string[] =>
+  [...requests.values()].flatMap(({ changes }) =>
+    changes.flatMap(({ value }) => (typeof value === "string" && !isFormula(value) ? value : [])),
+  );
 type NewColumn = SheetRequest["newColumns"][number];
 type RowsTaken = Awaited<ReturnType<typeof rowsTakenFromOthers>>;
 
@@ -479,6 +486,7 @@ async function changeAll(
     ...(written.figuresAsText.length && { figuresAsText: listedCells(written.figuresAsText) }),
     ...datesTooEarly(written.datesTooEarly),
     ...(await numbersTurned(workbook, requests)),
+    ...(await numbersWithBlanks(textsWritten(requests), () => textsOfCells(workbook))),
     ...(count && (await textsThatLookAlike(workbook))),
     ...(await leftByRewrittenRows(workbook, parts, before, changes)),
     ...(written.figuresTooWide.length && { figuresTooWide: listedCells(written.figuresTooWide) }),

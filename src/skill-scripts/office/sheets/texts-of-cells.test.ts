@@ -219,11 +219,11 @@ test("for a PDF, a label begins at its first letter, and the cells that share it
   ]);
 });
 
-test("a size in an Arabic sheet is read from the right as its heading is, on paper too", async () => {
+test("a size and a list with Arabic commas are read from the right in an Arabic sheet as their heading is, on paper too", async () => {
   const { at, run, read } = await desk((sheet) => sheet.addRow(["A"]));
   const columns = [{ header: "العرض × العمق × الارتفاع" }];
   const sheets = [
-    { name: "ar", columns, rows: [["160 × 85 × 74"], ["90 × 200 cm"], ["12-15"]] },
+    { name: "ar", columns, rows: [["160 × 85 × 74"], ["4125، 3870، 3515"], ["12-15"]] },
     { name: "en", columns: [{ header: "W × D × H" }], rows: [["160 × 85 × 74"]] },
   ];
   await run(makeWorkbook, { sheets }, ["data.json", "new.xlsx"]);

@@ -7,8 +7,8 @@ import {
   directionOfFirstWord,
   directionWithin,
   hasReversedWord,
+  isReadFromRight,
   isSeries,
-  isSize,
   numbersOfLine,
   turnsNumbers,
   withAmountsInOrder,
@@ -41,6 +41,10 @@ const SHARED = "xl/sharedStrings.xml";
 /** Arabic and Hebrew letters and the signs, as some programs write them. */
 const AS_NUMBERS = /&#(?:160|xa0|1[4-7]\d\d|820[67]|x0?[5-7][\da-f]{2}|x200[ef]);/i;
 const mayHold = (xml: string, isFound: (text: string) => boolean) => isFound(xml) || AS_NUMBERS.test(xml);
+
+/** Of most programs, which write each text once. */
+export const textsOfCells = async (workbook: OfficePackage): Promise<string[]> =>
+  workbook.has(SHARED) ? [...sharedTexts(await workbook.text(SHARED))] : [];
 
 /** The cells that show such a text, by the parts of their sheets. */
 async function cellsWith(
@@ -87,7 +91,7 @@ export async function numbersTurned(
   const parts = await sheetParts(workbook);
   const sheets = await Promise.all([...parts.values()].map((part) => workbook.text(part)));
   const around = sheets.some(isReversedSheet) ? "rtl" : undefined;
-  const isTurned = (text: string) => turnsNumbers(text, around) && !isNameWithAmount(text);
+  const isTurned = (text: string) => turnsNumbers(text, around, []) && !isNameWithAmount(text);
   const found = written ? null : await cellsWith(workbook, isTurned);
   const cells = [...parts].flatMap(([sheet, part]) => {
     const turned = found
@@ -117,7 +121,7 @@ export function refuseNumbersTurned(
  */
 export async function readFromFirstLetter(workbook: OfficePackage): Promise<boolean> {
   const words = await cellsWith(workbook, (text) => directionOfFirstWord(text) === "rtl");
-  const sizes = await cellsWith(workbook, isSize);
+  const sizes = await cellsWith(workbook, isReadFromRight);
   const styles = await CellStyles.of(workbook);
   let isChanged = [styles.readUnitsFromRight(), styles.keepFiguresOffLines()].includes(true);
   for (const part of new Set([...words.keys(), ...sizes.keys()])) {
@@ -183,7 +187,7 @@ export function readRemarksInOrder(xml: string, changes: readonly Change[], styl
   const isReversed = isReversedSheet(xml);
   const readAs = (text: string) => {
     if (!isReversed) return isToReadFromLeft(text) && styles.fromLeft;
-    if (isSize(text) || asTyped(text) !== text) return styles.fromRightAnyway;
+    if (isReadFromRight(text) || asTyped(text) !== text) return styles.fromRightAnyway;
     if (isNameWithAmount(text) || isSeries(text)) return styles.fromLeftOnRight;
     // Figures may have stood where a sentence does now, and the other way round.
     const isFromRight = hasReversedWord(text) && directionWithin("rtl", text) === "rtl";

@@ -9,10 +9,11 @@ import { dropLeftovers } from "../package-links.ts";
 import { loadPicture } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { writeNumbersAsNamed } from "../templates/numbers-as-read.ts";
+import { numbersWithBlanks } from "../templates/numbers-turned.ts";
 import { paragraphsIn, textOfParagraph } from "../templates/paragraphs.ts";
 import { writeAsGiven } from "../templates/phrases.ts";
 import { notFound, replacePhrases } from "../templates/replace-text.ts";
-import { turnText } from "../templates/turned-text.ts";
+import { newRowsIn, turnText } from "../templates/turned-text.ts";
 import { boxesToCheck } from "./boxes-to-check.ts";
 import { copySlide } from "./copied-slide.ts";
 import { exchangePicture } from "./exchanged-picture.ts";
@@ -85,12 +86,17 @@ export async function changeSlides(call: OfficeCall, source: string): Promise<ob
     return same.length > 0 ? [[`Slide ${index + 1}`, same] as const] : [];
   });
   const changed = [...before].filter(([one, old]) => textOfParagraph(one) !== old).map(([one]) => one);
+  const rowsWritten = contents.flatMap(([, { changes = {}, notes = "" }]) => [
+    ...Object.entries(changes).flatMap(([phrase, text]) => newRowsIn(text, phrase)),
+    notes,
+  ]);
   return {
     ...(await writeChanged(output, await file.save(), { file: source, content: former })),
     slides: shortList(lines, MOST_LISTED),
     ...(stillAsCopied.length > 0 && { stillAsCopied: Object.fromEntries(stillAsCopied) }),
     ...(notesReplaced.length > 0 && { notesReplaced }),
     ...(linksTakenOut.length > 0 && { linksTakenOut }),
+    ...(await numbersWithBlanks(rowsWritten, () => [...before.keys()].map(textOfParagraph))),
     ...(await boxesToCheck(file, changed, before)),
   };
 }

@@ -1,6 +1,6 @@
 /* What can stand on a slide. Those that hold text answer whether it fits its box. */
 import type PptxGenJS from "pptxgenjs";
-import { isSize } from "../../../shared/text-direction/index.ts";
+import { isReadFromRight } from "../../../shared/text-direction/index.ts";
 import {
   COLOURS,
   columnShares,
@@ -24,7 +24,7 @@ type Slide = PptxGenJS.Slide;
 /** On a slide that runs from the right, "+18%" and an English name still run from the left. */
 export const typeOf = ({ type }: DeckLook, text: string): DeckLook["type"] => ({
   ...type,
-  rtlMode: type.rtlMode && (hasReversedLetter(text) || isSize(text)),
+  rtlMode: type.rtlMode && (hasReversedLetter(text) || isReadFromRight(text)),
 });
 
 export const GAP = 0.3;

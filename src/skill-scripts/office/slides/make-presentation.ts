@@ -14,6 +14,7 @@ import {
 } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto, isForDarkGround, loadPicture, type Picture } from "../picture.ts";
+import { numbersWithBlanks } from "../templates/numbers-turned.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
 import { NO_FOOTER } from "../text/manuscript.ts";
@@ -186,6 +187,7 @@ export const makePresentation = officeCommand(
         : await writeMade(output, content, { source })),
       slides: slides.length,
       ...(keptFromTemplate.length > 0 && { keptFromTemplate }),
+      ...(await numbersWithBlanks(slides.flatMap(wordsIn))),
       warnings,
     };
   },

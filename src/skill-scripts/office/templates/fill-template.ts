@@ -41,6 +41,7 @@ import { openMergeFields } from "./merge-fields.ts";
 import { keepNumbersWhole } from "./narrow-cells.ts";
 import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
 import { writeNumbersAsRead } from "./numbers-as-read.ts";
+import { numbersWithBlanks } from "./numbers-turned.ts";
 import { countPagesOfLetters } from "./page-counts.ts";
 import { nearest, paragraphsIn, replaceInParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
 import { OUTSIDE_NAMES, writeAsGiven } from "./phrases.ts";
@@ -131,6 +132,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
       ...lengthsOf(...data),
       ...formulas.leftAsText,
       ...toCheck,
+      ...(await numbersWithBlanks(answersOf(data), () => parts.flatMap(paragraphsIn).map(textOfParagraph))),
       ...unusedIn(...data),
       ...leftToWord,
       ...(await propertiesOf(template)),
@@ -155,6 +157,9 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const inks = extension === ".docx" ? await putPictures(template, pictures, { source, cwd: call.cwd }) : [];
   for (const ink of inks) takeRoomToSign(ink);
   const toCheck = await renewReferences();
+  const unclear = await numbersWithBlanks(answersOf(data), () =>
+    parts.flatMap(paragraphsIn).map(textOfParagraph),
+  );
   closeBoxes(parts);
   const wordingLeft = typedPlacesIn(parts.flatMap(paragraphsIn)).filter((place) => typed.includes(place));
   await dropUnmarkedNotes(template);
@@ -169,6 +174,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     ...(extension !== ".docx" && pictures.length > 0 && { picturesShownAsText: pictures }),
     ...formulas.leftAsText,
     ...toCheck,
+    ...unclear,
     ...unusedIn(data),
     ...leftToWord,
     ...(await propertiesOf(template)),
@@ -411,6 +417,9 @@ const hasPlacesAmongWords = (text: string) =>
   [...text.matchAll(PLACE)].length > 1 &&
   /\p{L}/u.test(text.replace(PLACE, "")) &&
   /(?:^|[^\s:：])\s*\{\{/u.test(text);
+
+const answersOf = (data: unknown): string[] =>
+  typeof data === "string" ? [data] : Object.values(Object(data)).flatMap(answersOf);
 
 const namesIn = (data: unknown): string[] => {
   if (Array.isArray(data)) return data.flatMap(namesIn);

@@ -1,6 +1,6 @@
 /* Numbers whose groups somebody typed the other way round, so that they look right behind an Arabic word. */
 import type { Document, Element } from "@xmldom/xmldom";
-import { type Direction, withNumbersAsRead } from "../../../shared/text-direction/index.ts";
+import { type Direction, unclearRowsIn, withNumbersAsRead } from "../../../shared/text-direction/index.ts";
 import { hasReversedLetter } from "../look.ts";
 import { asPlain } from "./letters-as-found.ts";
 import {
@@ -12,10 +12,17 @@ import {
   textOfParagraph,
   textOfPiece,
 } from "./paragraphs.ts";
-import { directionSet, keepNumbers } from "./turned-text.ts";
+import { directionSet, keepNumbers, newRowsIn } from "./turned-text.ts";
 
-/** Of a paragraph, with the text that it has once `write` is called. Null where each stands as it is read. */
-function numbersAsRead(paragraph: Element, direction: Direction) {
+/**
+ * Of a paragraph, with the text that it has once `write` is called. Null where each stands as it is read. Of what may as well be several
+ * numbers, `isMeant` tells which ones count as one.
+ */
+function numbersAsRead(
+  paragraph: Element,
+  direction: Direction,
+  isMeant: (row: string) => boolean = () => true,
+) {
   const pieces = piecesAndBreaksOf(paragraph);
   const texts = pieces.map((piece) => {
     const text = textOfPiece(piece);
@@ -28,7 +35,12 @@ function numbersAsRead(paragraph: Element, direction: Direction) {
     const isFromLeft = piece.prefix === "w" && !isOn(format && childOf(format, "rtl"));
     return texts[index]?.split("").map(() => isFromLeft) ?? [];
   });
-  const read = withNumbersAsRead(stored, direction, new Map(), (place) => fromLeft[place] === true);
+  const asRead = withNumbersAsRead(stored, direction, new Map(), (place) => fromLeft[place] === true);
+  const rows = unclearRowsIn(stored).filter((row) => !isMeant(row.split(" ").reverse().join(" ")));
+  const read = rows.reduce((text, row) => {
+    const start = stored.indexOf(row);
+    return text.slice(0, start) + row + text.slice(start + row.length);
+  }, asRead);
   if (read === stored) return null;
   const write = () => {
     let end = 0;
@@ -62,11 +74,11 @@ export function writeNumbersAsNamed(
   for (const paragraph of isConcerned ? paragraphs : []) {
     const isCell = paragraph.localName !== "p";
     const direction = directionSet(paragraph, styles);
-    const numbers = numbersAsRead(paragraph, direction);
+    const numbers = numbersAsRead(paragraph, direction, (row) => named.some((line) => line.includes(row)));
     if (!numbers) continue;
     const [stored, read] = [asPlain(numbers.stored), asPlain(numbers.read)];
     if (!named.some((line) => read.includes(line) && !(isCell && stored.includes(line)))) continue;
     numbers.write();
-    if (!isCell) keepNumbers(paragraph, direction, styles);
+    if (!isCell) keepNumbers(paragraph, direction, styles, newRowsIn(numbers.read, numbers.stored));
   }
 }

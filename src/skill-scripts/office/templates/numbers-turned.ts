@@ -1,10 +1,12 @@
 /* Arabic words turn a number behind them, as in "فاتورة 003-2027". Our scripts prevent that, other programs do not. */
 import type { Document, Element } from "@xmldom/xmldom";
 import {
+  askWhetherOne,
   asTyped,
   directionOfLines,
   partsInOrder,
   turnsNumbers,
+  unclearRowsIn,
   withDigitsInOrder,
   withTypedToLookRight,
 } from "../../../shared/text-direction/index.ts";
@@ -39,8 +41,37 @@ export async function numbersInText(content: Uint8Array, name: string) {
   await keepSidesOfRuns(file);
   const paragraphs = (await textPartsOf(file)).flatMap(paragraphsIn);
   const lines = paragraphs.flatMap((paragraph) => linesOfParagraph(paragraph).split("\n"));
-  const texts = distinct(lines.filter((line) => turnsNumbers(withoutTypedToLookRight(line))).map(asTyped));
-  return texts.length > 0 && { numbersTurned: { texts: shortList(texts, 20), message: HOW_TO_MEND } };
+  const seen = distinct(lines).map((line) => ({ line, read: withoutTypedToLookRight(line) }));
+  const found = seen.filter(({ read }) => turnsNumbers(read));
+  const turned = found.filter(({ read }) => turnsNumbers(read, undefined, []));
+  const texts = distinct(turned.map(({ line }) => asTyped(line)));
+  const numbersUnclear = askWhetherOne(found.map(({ read }) => read).join("\n"), SEEN_AS_SEVERAL);
+  const isAnyFound = texts.length > 0 || numbersUnclear !== "";
+  return (
+    isAnyFound && {
+      ...(texts.length > 0 && { numbersTurned: { texts: shortList(texts, 20), message: HOW_TO_MEND } }),
+      ...(numbersUnclear && { numbersUnclear }),
+    }
+  );
+}
+
+const SEEN_AS_SEVERAL =
+  'Several are right as they are. Readers see one number turned: where the text is yours, name it again with replace_text.cjs, as {"966 55 123 4567": "966 55 123 4567"}.';
+
+const AS_WRITTEN =
+  "Where they are several, write them again with `،` between them: readers would begin with the last. One is right as it is, but in a workbook, where it needs a cell of its own.";
+
+/**
+ * What the agent is told of numbers that it has just written with blanks alone between them. `around` is the text in which they stand, if
+ * they are a part of one.
+ */
+export async function numbersWithBlanks(
+  written: readonly string[],
+  around: () => readonly string[] | Promise<readonly string[]> = () => written,
+) {
+  const numbersUnclear = askWhetherOne(written.join("\n"), AS_WRITTEN);
+  const isAsked = numbersUnclear !== "" && directionOfLines((await around()).join("\n")) === "rtl";
+  return isAsked && { numbersUnclear };
 }
 
 const HOURS = "(?:[01]?\\d|2[0-4])";
@@ -135,7 +166,8 @@ function writeNumbersAgain(
     return { text: formulaAround(piece) ? "\n".repeat(text.length) : text, isFresh: isNew(piece) };
   });
   const fresh = pieces.flatMap(({ text, isFresh }) => Array.from({ length: text.length }, () => isFresh));
-  const parts = partsInOrder(pieces.map(({ text }) => text).join(""), again.filter(isNumber));
+  const line = pieces.map(({ text }) => text).join("");
+  const parts = partsInOrder(line, [...again.filter(isNumber), ...unclearRowsIn(line)]);
   let at = fresh.length;
   // From the end, so that the others keep their places.
   for (let index = parts.length - 1; index > 0; index -= 1) {

@@ -106,7 +106,7 @@ import { beginPages, partPages } from "./new-pages.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
 import { addRows, fillEmptyCell, joinRowsAbove } from "./new-rows.ts";
 import { writeNumbersAsNamed } from "./numbers-as-read.ts";
-import { mendNumbersGivenAgain, mendTrackedNumbers } from "./numbers-turned.ts";
+import { mendNumbersGivenAgain, mendTrackedNumbers, numbersWithBlanks } from "./numbers-turned.ts";
 import {
   linesOfParagraph,
   linkAround,
@@ -133,7 +133,7 @@ import { numberLooks, withoutMarks } from "./standing-out.ts";
 import { strikeFigures } from "./struck-figures.ts";
 import { closeBoxes, openBoxes } from "./tick-boxes.ts";
 import { type Tracking, trackInParagraph } from "./tracked-changes.ts";
-import { keepAmountsOfRemarks, turnText } from "./turned-text.ts";
+import { keepAmountsOfRemarks, newRowsIn, turnText } from "./turned-text.ts";
 import { withSignsAsStored } from "./typed-signs.ts";
 import { partsWithWords } from "./unseen-texts.ts";
 import { findLeft, partsWithoutText, replaceUnseen } from "./unseen-words.ts";
@@ -356,6 +356,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   // A finished translation that is mended says of all its text that it is one.
   const isTranslated = foreign.length > 0 || 2 * changed.length > paragraphs.length;
   const isWorkbook = file.has("xl/workbook.xml") && !everywhere;
+  const rowsWritten = changed.flatMap((one) => newRowsIn(textOfParagraph(one), before.get(one)));
   if (isWorkbook) await keepAmountsOfRemarks(file, changed);
   const wholeTexts = changed.map((one) => [before.get(one) ?? "", textOfParagraph(one)] as const);
   const compared = isWorkbook
@@ -484,6 +485,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     ...(settled?.leftOut.length && { leftOut: settled.leftOut }),
     ...(settled?.changesLeftOf.length && { changesLeftOf: settled.changesLeftOf }),
     ...(isWorkbook && (await numbersTurned(file))),
+    ...(await numbersWithBlanks(rowsWritten, () => paragraphs.map(textOfParagraph))),
     ...(missing.length > 0 && { notFound: missing }),
     ...(leftInNumbers.length > 0 && { leftInNumbers }),
     ...(Object.keys(stillIn).length > 0 && { stillIn }),

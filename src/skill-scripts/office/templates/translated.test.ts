@@ -272,6 +272,64 @@ test("a number that stands turned in a file of another program is told, and mend
   }
 });
 
+test("of an old letter's fees and telephone number the agent is asked which is one number, and only that one is mended", async () => {
+  const { at, write, run, texts } = desk();
+  const line = "رسوم 1447 للأحياء على التوالي 2150 2875 3640 والهاتف 966 53 904 1175";
+  const children = [
+    new Paragraph({ bidirectional: true, children: [new TextRun({ text: line, rightToLeft: true })] }),
+  ];
+  writeFileSync(at("a.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  const told = (name: string) => numbersInText(readFileSync(at(name)), name);
+  const isAsked = (...rows: string[]) => ({
+    numbersUnclear: expect.stringContaining(
+      `: ${rows.map((row) => `${row} or ${row.replaceAll(" ", "، ")}`).join("; ")}. Several are right`,
+    ),
+  });
+  expect(await told("a.docx")).toEqual(isAsked("2150 2875 3640", "966 53 904 1175"));
+  write("c.json", { "966 53 904 1175": "966 53 904 1175", 1447: "1448" });
+  const changed = await run(replaceText, "a.docx c.json b.docx");
+  expect(changed).not.toHaveProperty("numbersUnclear");
+  expect(await texts("b.docx")).toEqual([
+    "رسوم 1448 للأحياء على التوالي 2150 2875 3640 والهاتف \u200e966\u00a053\u00a0904\u00a01175",
+  ]);
+  expect(await told("b.docx")).toEqual(isAsked("2150 2875 3640"));
+  // What is written anew is one number until the agent says otherwise.
+  write("c.json", { "2150 2875 3640": "2265 2990 3785" });
+  for (const tracked of ["", " --track Anna"]) {
+    expect(await run(replaceText, `a.docx c.json b.docx${tracked}`)).toMatchObject({
+      numbersUnclear: expect.stringContaining(": 2265 2990 3785 or 2265، 2990، 3785. Where they are several"),
+    });
+    expect((await texts("b.docx")).join()).toMatch(/\u200e2265\u00a02990\u00a03785 والهاتف 966 53 904 1175$/);
+  }
+});
+
+test("several numbers with Arabic commas run from the right also alone in a cell, whoever fills it", async () => {
+  const { at, write, run } = desk();
+  const listed = "4125، 3870، 3515";
+  write("a.md", `| البند | القيم |\n|---|---|\n| الأقساط | ${listed} |`);
+  await run(makeWordDocument, "a.md a.docx");
+  const children = ["{{fees}}", "أو", "345، 1280"].map(
+    (text) => new Paragraph({ bidirectional: true, children: [new TextRun(text)] }),
+  );
+  writeFileSync(at("form.docx"), await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  write("data.json", { fees: listed });
+  await run(fillTemplate, "form.docx data.json filled.docx");
+  write("c.json", { "345، 1280": listed });
+  await run(replaceText, "form.docx c.json changed.docx");
+  for (const name of ["a.docx", "filled.docx", "changed.docx"]) {
+    const file = await OfficePackage.open(readFileSync(at(name)), name);
+    const paragraphs = paragraphsIn(await file.part("word/document.xml"));
+    const own = paragraphs.find((one) => textOfParagraph(one) === listed);
+    const isOn = (kind: string) =>
+      own && elementsIn(own, kind).map((one) => !/^(?:0|false)$/.test(one.getAttribute("w:val") ?? ""));
+    expect([name, isOn("bidi"), isOn("rtl")]).toEqual([name, [true], [true]]);
+  }
+  write("data.json", { fees: listed.replaceAll("،", "") });
+  expect(await run(fillTemplate, "form.docx data.json filled.docx")).toMatchObject({
+    numbersUnclear: expect.stringContaining(`4125 3870 3515 or ${listed}`),
+  });
+});
+
 test("in tracked changes a corrected number is written again as a whole, and so is one that is named again", async () => {
   const { at, write, run, texts } = desk();
   const lines = ["رقم المختبر 7201234 وكتلته 9.11×10^-31 kg تقريبًا.", "فاتورة 2027-003 والشحنة -5 C هنا."];

@@ -7,8 +7,10 @@ import {
   directionOfLines,
   directionWithin,
   isFigure,
+  isReadFromRight,
   partsForRuns,
   partsOfLineInOrder,
+  unclearRowsIn,
   withNumbersInPlace,
   withSignsInParts,
 } from "../../../shared/text-direction/index.ts";
@@ -101,8 +103,10 @@ export async function turnText(
   );
   for (const { paragraph, direction, old, text } of compared.flat()) {
     if (text === before.get(paragraph) || fromRight.has(paragraph)) continue;
-    const now = old === "rtl" ? direction : "ltr";
-    if (!tracking) keepNumbers(paragraph, now, styles);
+    // It has no letter by which it could be compared.
+    const isFromRight = isReadFromRight(text) && directionSet(paragraph, styles) === "rtl";
+    const now = isFromRight ? "rtl" : old === "rtl" ? direction : "ltr";
+    if (!tracking) keepNumbers(paragraph, now, styles, newRowsIn(text, before.get(paragraph)));
     else if (now === "ltr") keepNumbersInPlace(paragraph, isNew);
   }
   if (file.has("xl/workbook.xml")) await turnSheets(file, before);
@@ -120,6 +124,10 @@ export async function turnText(
     for (const name of file.names(/^word\/\w+\.xml$/))
       elementsIn(await file.part(name), "rPr").forEach(formatArabic);
 }
+
+/** What stood there before, as the fees of last year's letter, stays as its readers know it. */
+export const newRowsIn = (text: string, before = ""): string[] =>
+  unclearRowsIn(text).filter((row) => !before.includes(row));
 
 interface Compared extends Turned {
   readonly old: Direction;
@@ -321,7 +329,17 @@ async function turnOnSlide(
 
 function keepNumbersInOrder(paragraph: Element, styles: Document | null = null, named?: readonly string[]) {
   if (paragraph.prefix === "w") {
-    for (const run of keepDigitsInOrder(paragraph, null, named)) runFromLeft(run, styles);
+    const fromLeft = keepDigitsInOrder(paragraph, null, named);
+    for (const run of fromLeft) runFromLeft(run, styles);
+    // Word sets each run from the left that doesn't say otherwise, and here no letter speaks against it.
+    const isFromRight = isReadFromRight(textOfParagraph(paragraph));
+    for (const piece of isFromRight ? piecesOf(paragraph) : []) {
+      const run = nearest(piece, ["r"]);
+      if (!run || fromLeft.has(run)) continue;
+      const settings = settingsOf(run, "rPr");
+      set(settings, "rtl", "1");
+      formatArabic(settings);
+    }
     return;
   }
   const pieces = piecesAndBreaksOf(paragraph);

@@ -32,7 +32,7 @@ import {
   directionWithin,
   hasReversedWord,
   isFigure,
-  isSize,
+  isReadFromRight,
   partsForRuns,
   partsOfLineInOrder,
   withAllDigitsInOrder,
@@ -47,7 +47,7 @@ import { officeCommand, writeMade } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
 import { CHANGED } from "../templates/moved-blocks.ts";
-import { rangesThatFall } from "../templates/numbers-turned.ts";
+import { numbersWithBlanks, rangesThatFall } from "../templates/numbers-turned.ts";
 import { setText, textOfParagraph } from "../templates/paragraphs.ts";
 import {
   type Block,
@@ -172,6 +172,7 @@ export const makeWordDocument = officeCommand(
         ...(captions.length > 0 && { captions }),
         ...(captionsOutOfOrder.length > 0 && { captionsOutOfOrder: Object.fromEntries(captionsOutOfOrder) }),
         ...rangesThatFall(manuscript.text),
+        ...(await numbersWithBlanks([manuscript.text])),
         ...manuscript.warning,
       };
     }
@@ -229,6 +230,7 @@ export const makeWordDocument = officeCommand(
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...(contents?.pageNumbers && { pageNumbers: contents.pageNumbers }),
       ...rangesThatFall(manuscript.text),
+      ...(await numbersWithBlanks([manuscript.text])),
       ...fitted.warning,
     };
   },
@@ -1006,7 +1008,7 @@ const isExpression = (text: string) =>
   !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text) &&
   /\p{L}/u.test(text) &&
   /[\p{N}\p{S}\p{P}]/u.test(text) &&
-  !isSize(text);
+  !isReadFromRight(text);
 
 /** About as wide as a letter in a table is. */
 const LETTER_PIXELS = 7;
