@@ -17,10 +17,21 @@ const NAMES = ["w", "wp", "wps", "a", "v", "o", "mc"]
   )
   .join(" ");
 
-/** "@" is the figure. */
+const FRAMES: Readonly<Record<string, string>> = {
+  "[": "<w:tbl><w:tr><w:tc>",
+  "/": "</w:tc><w:tc>",
+  "//": "</w:tc></w:tr><w:tr><w:tc>",
+  "]": "</w:tc></w:tr></w:tbl>",
+  "(": "<w:p><w:r><w:pict><v:textbox><w:txbxContent>",
+  ")": "</w:txbxContent></v:textbox></w:pict></w:r></w:p>",
+};
+
+/** "@" is the figure. "[" begins a table, "/" its next cell, "//" its next row, and "(" a text box. */
 async function desk(paper: string, figure: string) {
   const cwd = scratchFolder();
   const lines = paper.split("|").map((line) => {
+    const frame = FRAMES[line];
+    if (frame) return frame;
     const runs = line.split(/(@)/).map((part) => (part === "@" ? figure : part && `<w:t>${part}</w:t>`));
     return `<w:p>${runs.map((run) => run && `<w:r>${run}</w:r>`).join("")}</w:p>`;
   });
@@ -50,6 +61,19 @@ async function desk(paper: string, figure: string) {
 
 const GONE = { "2. Slope?": "", "A. Up": "" };
 
+/** Its answer is what `change` has named of the pictures that stay, each of which goes by the phrase that is named with it. */
+async function leftBy(change: Awaited<ReturnType<typeof desk>>, changes: Record<string, string>) {
+  const { text, answer } = await change(changes);
+  expect(text).toContain("@");
+  expect(answer).not.toHaveProperty("figuresTakenOut");
+  for (const { takenOutBy } of answer.figuresLeft ?? []) {
+    const next = await change(takenOutBy, "b.docx c.docx");
+    expect(next.answer.figuresTakenOut).toHaveLength(1);
+    expect(next.answer).not.toHaveProperty("figuresLeft");
+  }
+  return answer.figuresLeft;
+}
+
 test.each([
   ["a picture", floating("<a:blip/>"), "[Picture]"],
   ["a shape", SHAPE, "[Picture]"],
@@ -64,29 +88,80 @@ test.each([
   const { text, answer } = await change(GONE);
   expect(text).toBe(left);
   expect(answer).toMatchObject({ figuresTakenOut: [{ ...figuresTakenOut[0], before: expect.any(String) }] });
-  expect(answer).not.toHaveProperty("leftInOldPlace");
+  for (const left of ["leftInOldPlace", "figuresLeft"]) expect(answer).not.toHaveProperty(left);
   await change(GONE, "a.docx t.docx", "--track", "Ann");
   expect((await change({}, "t.docx c.docx", "--accept", "Ann")).text).toBe(left);
 });
 
 test.each([
-  ["between its lines", "2. Slope?|@|A. Up", GONE, true],
-  ["beside its answers", "2. Slope?|A. Up@", GONE, true],
-  ["below it, perhaps that of the next one", "2. Slope?|A. Up|@", GONE, false],
-  ["beside a question whose answers stay", "2. Slope?@|A. Up", { "2. Slope?": "" }, false],
+  ["beside its last answer, perhaps drawn up from the next one", "2. Slope?|A. Up@", GONE],
+  ["below it, perhaps that of the next one", "2. Slope?|A. Up|@", GONE],
+  ["beside a question whose last answer stays", "2. Slope?@|A. Up|B. Down", GONE],
   [
     "beside one that may come in again in other words",
     "2. Slope?@|A. Up",
     { ...GONE, End: "4. Which slope?\nA. Up\nEnd" },
-    false,
   ],
-  ["in the last line above it", "@|2. Slope?|A. Up", GONE, false],
-])("a figure %s goes or is told to have stayed", async (_, question, changes, isGone) => {
+  ["above it", "@|2. Slope?|A. Up", GONE],
+  ["beside one that gets the words of the next", "2. Slope?@", { "2. Slope?": "2. Speed?", "3. Speed?": "" }],
+])("a figure %s stays, and is named with the phrase that takes it out", async (_, question, changes) => {
   const change = await desk(`1. Sum?|A. One|${question}|3. Speed?|A. None|End`, SHAPE);
-  const { text, answer } = await change(changes);
-  expect(text.includes("@")).toBe(!isGone);
-  const told = isGone ? answer.figuresTakenOut[0].gone : answer.leftInOldPlace[0].left;
-  expect(told).toContain("[Picture]");
+  expect(await leftBy(change, changes)).toHaveLength(1);
+});
+
+const IN_LINE = "<w:drawing><wp:inline><a:blip/></wp:inline></w:drawing>";
+
+test.each([
+  ["beside it", "[|Read.|/|1. Sum?@|2. Slope?@|A. Up|3. Speed?@|]", SHAPE],
+  ["between its lines", "[|1. Sum?|@|A. One|2. Slope?|@|A. Up|3. Speed?|]", IN_LINE],
+])("a question in a cell takes the figure %s along", async (_, paper, figure) => {
+  const change = await desk(`Test|${paper}|End`, figure);
+  const [shown = ""] = /2. Slope.*Up/.exec(paper) ?? [];
+  const whole = shown.replaceAll("|", "\n").replace("@", "[Picture]");
+  for (const changes of [GONE, { [whole]: "" }]) {
+    const { text, answer } = await change(changes);
+    expect(text).not.toMatch(/Slope|Up/);
+    expect(text.split("@")).toHaveLength(paper.split("@").length - 1);
+    expect(answer.figuresTakenOut).toMatchObject([{ gone: ["[Picture]"] }]);
+    expect(answer).not.toHaveProperty("figuresLeft");
+  }
+});
+
+test.each([
+  ["the cell beside", "[|1. Sum?|/|@|//|2. Slope?|/|@|//|3. Speed?|/|@|]", "[Picture 2]"],
+  ["the cell above", "[|@|/|@|//|1. Sum?|/|2. Slope?|]", "[Picture 2]"],
+  ["a table within a cell", "[|Read.|/|[|1. Sum?|/|@|//|2. Slope?|/|@|]|]", "[Picture 2]"],
+  ["the same text box", "(|Look here.|2. Slope?|@|Call us.|)", "[Picture 1]"],
+])("a figure in %s stays without its question, and is named alone", async (_, paper, name) => {
+  const left = await leftBy(await desk(`Test|${paper}|End`, IN_LINE), { "2. Slope?": "" });
+  expect(left).toMatchObject([{ takenOutBy: { [name]: "" } }]);
+});
+
+test("a picture stays where a phrase keeps it, goes where that leaves it out, and is named both times", async () => {
+  for (const paper of ["1. Sum?|2. Slope?@|3. Speed?", "[|1. Sum?|2. Slope?@|3. Speed?|]"]) {
+    const change = await desk(paper, SHAPE);
+    const asked: Record<string, string>[] = [
+      { "2. Slope?[Picture]": "[Picture]" },
+      { "[Picture 1]": "[Picture 1]", "2. Slope?": "" },
+    ];
+    for (const changes of asked) expect(await leftBy(change, changes)).toHaveLength(1);
+    for (const fresh of ["", "2. Speed?"]) {
+      const { text, answer } = await change({ "2. Slope?[Picture]": fresh });
+      expect(text).not.toContain("@");
+      expect(answer.figuresTakenOut).toMatchObject([{ gone: ["[Picture]"] }]);
+    }
+  }
+});
+
+test("no picture is named that stands beside its text still", async () => {
+  const change = await desk("1. Sum?@|A. One|B. Two|2. Slope?@|Answer: up.|3. Speed?@|End", SHAPE);
+  const harmless = ["A. One", "B. Two", "Answer: up.", "End"].map((line) => ({ [line]: "" }));
+  const reworded = { "1. Sum?": "1. What sum?", "2. Slope?": "2. Slope in 2026?" };
+  for (const changes of [...harmless, reworded])
+    expect((await change(changes)).answer).not.toHaveProperty("figuresLeft");
+  const years = await desk("Sales in 2025@|Sales in 2026@", SHAPE);
+  const { answer } = await years({ 2025: "2026", 2026: "2027" });
+  expect(answer).not.toHaveProperty("figuresLeft");
 });
 
 test.each([
@@ -132,12 +207,10 @@ test.each(BEGINNINGS)(
       const { text, answer } = await (await desk(paper(lines), SHAPE))(gone);
       expect(text).not.toContain("@");
       expect(answer.figuresTakenOut).toMatchObject([{ gone: ["[Picture]"] }]);
+      expect(answer).not.toHaveProperty("leftInOldPlace");
     }
-    for (const lines of [`${sign}Slope?|A. Up|@`, `@|${sign}Slope?|A. Up`]) {
-      const { text, answer } = await (await desk(paper(lines), SHAPE))(gone);
-      expect(text).toContain("@");
-      expect(answer.leftInOldPlace).toMatchObject([{ left: expect.arrayContaining(["[Picture]"]) }]);
-    }
+    for (const lines of [`${sign}Slope?|A. Up|@`, `@|${sign}Slope?|A. Up`])
+      expect(await leftBy(await desk(paper(lines), SHAPE), gone)).toHaveLength(1);
   },
 );
 
@@ -161,19 +234,15 @@ test.each([
   ],
 ])("a figure is left to %s, and named", async (_, paper, gone) => {
   const change = await desk(`Test|${paper}`, SHAPE);
-  const { text, answer } = await change(Object.fromEntries(gone.split("|").map((line) => [line, ""])));
-  expect(text).toContain("@");
-  expect(answer.leftInOldPlace).toMatchObject([{ left: expect.arrayContaining(["[Picture]"]) }]);
+  const changes = Object.fromEntries(gone.split("|").map((line) => [line, ""]));
+  expect(await leftBy(change, changes)).toHaveLength(1);
 });
 
 test("what floats beside a text goes with it, and a picture stays without its caption", async () => {
   const paper = "Sales|They rose.||@The shops sold more.|As shown, they did.";
   const gone = { "The shops sold more.": "" };
   expect((await (await desk(paper, SHAPE))(gone)).answer).toHaveProperty("figuresTakenOut");
-  const inLine = "<w:drawing><wp:inline><a:blip/></wp:inline></w:drawing>";
-  const { text, answer } = await (await desk(paper, inLine))(gone);
-  expect(text).toContain("@");
-  expect(answer.leftInOldPlace).toMatchObject([{ left: ["[Picture]"] }]);
+  expect(await leftBy(await desk(paper, IN_LINE), gone)).toHaveLength(1);
 });
 
 test("the figure of a question below the parts of another goes with it", async () => {
@@ -181,17 +250,6 @@ test("the figure of a question below the parts of another goes with it", async (
   const change = await desk(`${above}|3. How far does it fly?@|4. Why?`, SHAPE);
   const { text } = await change({ "3. How far does it fly?": "" });
   expect(text).toBe(`${above}|4. Why?`);
-});
-
-test("a figure below a question goes with it where its label has that number", async () => {
-  for (const [number, left] of [
-    ["2", ""],
-    ["3", "@|"],
-  ]) {
-    const figure = LETTERED.replace("<w:t>F<", `<w:t>Figure of ${number}<`);
-    const change = await desk("1. Sum?|A. One|2. Slope?|A. Up|@|3. Speed?|A. None", figure);
-    expect((await change(GONE)).text).toBe(`1. Sum?|A. One|${left}3. Speed?|A. None`);
-  }
 });
 
 test("a question is named whole with the text box beside it, whose words others have too", async () => {

@@ -142,6 +142,11 @@ test("no paragraph is named that is below its own clause still, or below the las
   for (const changes of harmless) expect((await change(changes)).answer).not.toHaveProperty("leftInOldPlace");
 });
 
+test("a question is none of the paragraphs of the one above, whatever stands right behind its number", async () => {
+  const change = await desk("测验|1．力是什么？|2．5 kg的物体多重？|3．2026年的速度？|4．功是什么？");
+  expect((await change({ "1．力是什么？": "" })).answer).not.toHaveProperty("leftInOldPlace");
+});
+
 test("a text is below its clauses still when these become headings", async () => {
   const change = await desk(
     "报告|一、概况|（一）借阅|借出三万册。|（二）活动|办了十场。|二、工作|（一）采编|买了两千册。|三、计划|开新馆。",

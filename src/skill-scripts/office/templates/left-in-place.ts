@@ -4,27 +4,22 @@
  */
 import type { Element } from "@xmldom/xmldom";
 import { withPlainDigits } from "../../../shared/values/index.ts";
-import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { isStanding, nameOf } from "../word/changed-figures.ts";
 import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { headingLevels } from "../word/contents.ts";
-import { isFloating } from "../word/exchanged-pictures.ts";
-import { numbersOf } from "../word/numbered-things.ts";
-import { framesIn, hasText, linesIn, linesInBoxes, textOf } from "../word/pictures.ts";
-import { removeEmptied } from "./clauses.ts";
-import { isCountedWithClauses, isFormulaAlone, isSentence, letterOf, rankOf } from "./models-of-lines.ts";
-import { movedBlocks, strikeBlock } from "./moved-blocks.ts";
+import { hasText, linesIn, textOf } from "../word/pictures.ts";
+import { isCountedWithClauses, isFormulaAlone, letterOf, rankOf } from "./models-of-lines.ts";
+import { movedBlocks } from "./moved-blocks.ts";
 import {
   childrenOf,
   hasFormula,
   hasOtherThanText,
-  nearest,
   textOfParagraph,
   wordsBesideFormulas,
 } from "./paragraphs.ts";
-import type { Tracking } from "./tracked-changes.ts";
 
 interface Left {
   readonly left: readonly string[];
@@ -38,7 +33,8 @@ const HEADING = "heading";
 const PICTURE = "[Picture]";
 
 const isThing = (block: Element) =>
-  block.localName === "tbl" || (block.localName === "p" && (hasFormula(block) || hasOtherThanText(block)));
+  block.localName === "tbl" ||
+  (block.localName === "p" && (hasFormula(block) || (hasOtherThanText(block) && !hasText(block))));
 
 function namedBy(block: Element): string {
   if (!isThing(block)) return textOf(block).slice(0, LONGEST);
@@ -55,16 +51,14 @@ interface Reading {
   readonly shownIn: (block: Element | undefined) => string;
   /** Whether it begins a clause or a chapter. */
   readonly isClause: (paragraph: Element) => boolean;
-  /** Whether a number stands before it, and no letter of an answer to choose. */
-  readonly isQuestion: (paragraph: Element) => boolean;
   /** What it has in common with the clauses or headings that count on from it. */
   readonly kindOf: (paragraph: Element) => string;
   /** Its paragraphs with words, from the nearest on. */
   readonly linesAbove: (block: Element) => Iterable<Element>;
 }
 
-function keeping<T>(read: (block: Element) => T): (block: Element) => T {
-  const known = new Map<Element, T>();
+export function keeping<Key, T>(read: (block: Key) => T): (block: Key) => T {
+  const known = new Map<Key, T>();
   return (block) => {
     const own = known.has(block) ? (known.get(block) as T) : read(block);
     known.set(block, own);
@@ -73,7 +67,7 @@ function keeping<T>(read: (block: Element) => T): (block: Element) => T {
 }
 
 /** Also those in a control. */
-const blocksIn = (parent: Element): Element[] =>
+export const blocksIn = (parent: Element): Element[] =>
   childrenOf(parent).flatMap((one) =>
     one.localName === "sdt" || one.localName === "sdtContent" ? blocksIn(one) : one,
   );
@@ -110,13 +104,13 @@ async function readText(file: OfficePackage, before?: Reading): Promise<Reading>
   const withoutWords = new Set(
     blocks.filter((one) => mayBeWithoutWords(one) && isCountedWithClauses(one, clauses)),
   );
-  const written = keeping((one) => {
+  const written = keeping((one: Element) => {
     if (one.localName !== "p") return "";
     return withoutWords.has(one) ? textOfParagraph(one) || PICTURE : wordsBesideFormulas(one);
   });
   const apart = withNumbersApart(blocks.map((one) => [one, written(one)]));
   const shown = (one: Element) => apart.get(one) ?? written(one);
-  const kindOf = keeping((one) => {
+  const kindOf = keeping((one: Element) => {
     if (levelOf(one) !== null) return HEADING;
     return apart.has(one) ? kindOfNumber(shown(one)) : rankOf(one, clauses);
   });
@@ -125,14 +119,8 @@ async function readText(file: OfficePackage, before?: Reading): Promise<Reading>
     shownIn: (block) => (block && places.has(block) ? shown(block) : ""),
     // "(3.1)" stands beside a formula as well, but with no words.
     isClause: keeping(
-      (one) =>
+      (one: Element) =>
         kindOf(one) === HEADING || (kindOf(one) !== "" && (!isFormulaAlone(one) || withoutWords.has(one))),
-    ),
-    isQuestion: keeping(
-      (one) =>
-        kindOf(one) !== HEADING &&
-        !letterOf(shown(one)) &&
-        (clauses.has(one) || (shown(one) !== "" && kindOfNumber(shown(one)) !== "")),
     ),
     *linesAbove(block) {
       for (let place = places.get(block) ?? -1; place >= 0; place -= 1) {
@@ -163,11 +151,11 @@ function ownerOf(thing: Element, { linesAbove, isClause }: Reading): Owned[] {
 
 /** Tells which of them has another clause above it than before, whose words are given. */
 function comparedWith(wordsBefore: ReadonlyMap<Element, string>, now: Reading): (one: Owned) => boolean {
-  const wordsIn = keeping((one) => wordsBehindNumber(now.shownIn(one)));
+  const wordsIn = keeping((one: Element) => wordsBehindNumber(now.shownIn(one)));
   const isSame = (one: Element, owner: Element) => wordsIn(one) === wordsBefore.get(owner);
   // Two clauses may have changed places by their words alone.
   const hasMoved = keeping(
-    (owner) =>
+    (owner: Element) =>
       movedBlocks.has(owner) ||
       (Boolean(wordsBefore.get(owner)) &&
         !isSame(owner, owner) &&
@@ -220,9 +208,9 @@ function ownedLines({ blocks, isClause, kindOf, shownIn }: Reading): Map<Element
       waiting = waiting.filter(({ depth }) => depth <= level);
       above.length = level;
     }
-    // The answers to a question go with it, too.
+    // The answers to a question go with it, too, and what stands below them is none of theirs.
     if (letterOf(shownIn(block))) waiting.push({ line: block, depth: above.length });
-    above.push(block);
+    else above.push(block);
   }
   return owned;
 }
@@ -253,97 +241,6 @@ function linesBelowAnother(
   return found;
 }
 
-/** Whether a label such as "第2题图" beside the figure names the question. */
-const hasNumberOf = (question: string, figure: Element) =>
-  linesInBoxes(figure).some((label) => Number(numbersOf(label).at(-1)) === numberOf(question));
-
-/**
- * Whether a text that stays right above it may speak of its figures too, as the first lines of an exercise do with its parts. A
- * number that counts on or empty lines between them tell that it may not.
- */
-function mayBePartOfAbove(
-  begin: Element,
-  above: readonly Element[],
-  { blocks, places, shownIn, isQuestion, kindOf }: Reading,
-): boolean {
-  const [larger] = above;
-  if (!larger || letterOf(shownIn(larger)) || !isSentence(shownIn(larger))) return false;
-  if (!isQuestion(begin)) {
-    const between = blocks.slice((places.get(larger) ?? 0) + 1, places.get(begin));
-    return !between.length || between.some(isThing);
-  }
-  const earlier = above.find((one) => kindOf(one) === kindOf(begin));
-  const number = numberOf(shownIn(earlier));
-  return earlier !== larger && !(number && number + 1 === numberOf(shownIn(begin)));
-}
-
-const BEGINS_WITH_ONE = /^[^\p{L}\p{N}]*[1①](?!\p{N})/u;
-
-/**
- * The figures that hang in lines that have gone, or stand between them, go with them. They stay, and are named, where what is left
- * may speak of them. Nobody can tell where a new text came in, which may be the old one in other words.
- */
-function figuresOfGone(before: Reading, now: Reading): Element[] {
-  const { blocks, places, shownIn, isQuestion, kindOf, linesAbove } = before;
-  if (now.blocks.some((one) => !places.has(one) && now.shownIn(one))) return [];
-  const isGone = (line: Element) => shownIn(line) !== "" && now.shownIn(line) === "";
-  const isAnswer = (line: Element) => letterOf(shownIn(line)) !== "";
-  const untilStaying = (lines: readonly Element[]) => {
-    const end = lines.findIndex((one) => !isGone(one));
-    return end < 0 ? lines : lines.slice(0, end);
-  };
-  const wordsNow = new Set(now.blocks.map((one) => wordsBehindNumber(now.shownIn(one))));
-  return now.blocks.filter((block) => {
-    if (block.localName !== "p" || now.shownIn(block) || hasFormula(block) || !isStanding(block))
-      return false;
-    const above = [...linesAbove(block)];
-    const goneAbove = untilStaying(above);
-    const begin = goneAbove.find(isQuestion) ?? goneAbove.findLast((one) => !isAnswer(one));
-    if (!begin || wordsNow.has(wordsBehindNumber(shownIn(begin)))) return false;
-    const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
-    const isWithin = shownIn(block) !== "" || (next !== undefined && isGone(next));
-    // Below them may stand what belongs to the next text.
-    if (!isWithin && !hasNumberOf(shownIn(begin), block)) return false;
-    const lines = blocks.slice(places.get(begin)).filter(shownIn);
-    const gone = untilStaying(lines);
-    // Without its first line a question may still have its answers or parts.
-    const left = lines[gone.length];
-    const isFirstPart = (one: Element) =>
-      isQuestion(one) && kindOf(one) !== kindOf(begin) && BEGINS_WITH_ONE.test(withPlainDigits(shownIn(one)));
-    if (left && (isAnswer(left) || isFirstPart(left))) return false;
-    // A name or a title may have gone from beside a logo or a signature, and a caption from its picture.
-    const isText = isSentence(shownIn(begin)) && (shownIn(block) === "" || isFloating(block));
-    if (!isQuestion(begin) && !gone.some(isAnswer) && !isText) return false;
-    const others = above.slice(above.indexOf(begin) + 1);
-    return others.slice(0, 1).every(isGone) || !mayBePartOfAbove(begin, others, before);
-  });
-}
-
-function takeFiguresOut(paragraph: Element, tracking: Tracking | null): void {
-  if (tracking) {
-    strikeBlock(paragraph, tracking);
-    return;
-  }
-  remove(...framesIn(paragraph).map((one) => nearest(one, ["AlternateContent"]) ?? one));
-  removeEmptied(paragraph, true, null);
-}
-
-/**
- * Whether the words right above it have gone, or those right below what floats beside a text, which may hang in the last line above
- * it. Whatever those lines began with, it may be theirs.
- */
-function isBesideGone(
-  block: Element,
-  { blocks, places, shownIn, linesAbove, isQuestion }: Reading,
-  now: Reading,
-) {
-  const [above] = linesAbove(block);
-  if (above && !now.shownIn(above)) return true;
-  if (!framesIn(block).length || !isFloating(block) || isQuestion(block)) return false;
-  const next = blocks.slice((places.get(block) ?? 0) + 1).find(shownIn);
-  return next !== undefined && !now.shownIn(next);
-}
-
 /** In the order of the text, those below one clause together. */
 function named(
   left: ReadonlySet<Element>,
@@ -365,11 +262,11 @@ function named(
 
 /**
  * To be called before a change of the `file`. Its answer after that names what stayed while its clause went, or got another one
- * above it, with `others` that were left between clauses.
+ * above it, with `others` that were left between clauses, and without those that are `named` elsewhere.
  */
 export async function watchOwners(
   file: OfficePackage,
-): Promise<(others: readonly Element[], tracking: Tracking | null) => Promise<Left[]>> {
+): Promise<(others: readonly Element[], named: ReadonlySet<Element>) => Promise<Left[]>> {
   const before = await readText(file);
   const things = before.blocks.filter((one) => isThing(one) && isStanding(one));
   const owned = things.flatMap((one) => ownerOf(one, before));
@@ -379,20 +276,17 @@ export async function watchOwners(
     (isOwning ? before.blocks : []).map((one) => [one, wordsBehindNumber(before.shownIn(one))]),
   );
   const kinds = new Map((linesBefore.size ? before.blocks : []).map((one) => [one, before.kindOf(one)]));
-  return async (others, tracking) => {
+  return async (others, namedElsewhere) => {
     if (!isOwning && !others.length) return [];
     const now = await readText(file, before);
-    if (things.length) for (const one of figuresOfGone(before, now)) takeFiguresOut(one, tracking);
     const isBelowAnother = comparedWith(words, now);
     const stayed = owned.filter(({ thing }) => isStanding(thing) && !movedBlocks.has(thing));
     const lines = linesBelowAnother(linesBefore, words, kinds, now);
     const left = [
       ...others.filter((one) => isStanding(one) && !movedBlocks.has(one)),
-      ...stayed
-        .filter((one) => isBelowAnother(one) || isBesideGone(one.thing, before, now))
-        .map(({ thing }) => thing),
+      ...stayed.filter(isBelowAnother).map(({ thing }) => thing),
       ...lines.keys(),
     ];
-    return named(new Set(left), lines, now);
+    return named(new Set(left.filter((one) => !namedElsewhere.has(one))), lines, now);
   };
 }

@@ -232,6 +232,6 @@ test("paragraphs move with what somebody has added to them, and others with the 
   await write("t.docx", (text) => text.replace(/<\/?w:fldSimple[^>]*>/g, ""));
   const caption = { "Figure 1: Fish": "", End: "Figure 1: Fish\nEnd" };
   expect(await change(caption, "t.docx", "b.docx")).toMatchObject({
-    leftInOldPlace: [{ left: ["[Picture]"], nowBelow: "Depth" }],
+    figuresLeft: [{ stoodBefore: "Figure 1: Fish", takenOutBy: { "[Picture 1]": "" } }],
   });
 });

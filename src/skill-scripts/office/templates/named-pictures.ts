@@ -6,6 +6,7 @@ import { GONE } from "../word/clause-numbers.ts";
 import { sizeOf } from "../word/exchanged-pictures.ts";
 import {
   bare,
+  framesIn,
   hasText,
   linesIn,
   linesInBoxes,
@@ -22,8 +23,8 @@ import { moveBlock, placedByNumber, strikeBlock } from "./moved-blocks.ts";
 import { childrenOf, nearest, textOfParagraph } from "./paragraphs.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
 
-const NAME = /\[(?:Picture|Table) \d+\]/g;
-const LINE_WITH_NAME = /^[^\S\n]*\[(?:Picture|Table) \d+\][^\S\n]*$/gm;
+const NAME = /\[(?:Picture|Text box|Table) \d+\]/g;
+const LINE_WITH_NAME = /^[^\S\n]*\[(?:Picture|Text box|Table) \d+\][^\S\n]*$/gm;
 const LINE_WITHOUT_NUMBER = /^[^\S\n]*\[(Picture|Table)(?:: [^\n]*)?\][^\S\n]*$/gm;
 /** A text may say where a table is to stand in print. */
 const TEXT_IN_BRACKETS = /^\s*\[[^\]\n]*\]\s*$/;
@@ -31,13 +32,17 @@ const PER_CENTIMETRE = 360_000;
 
 export const isNumbered = (line: string): boolean => line.search(NAME) >= 0;
 
-/** "[Picture 3]" and "[Table 2]", in the order of the text. */
+/** "[Picture 3]", "[Text box 1]" and "[Table 2]", in the order of the text. */
 export function namesIn(bodies: readonly Element[]): Map<string, Element> {
   const isLeft = (one: Element) => !nearest(one, GONE);
   const pictures = bodies.flatMap(picturesIn).filter(isLeft);
+  const boxes = bodies
+    .flatMap(framesIn)
+    .filter((one) => isLeft(one) && !pictures.includes(one) && linesInBoxes(one).length);
   const tables = bodies.flatMap(childrenOf).filter(({ localName }) => localName === "tbl");
   return new Map([
     ...pictures.map((one, index) => [`[Picture ${index + 1}]`, one] as const),
+    ...boxes.map((one, index) => [`[Text box ${index + 1}]`, one] as const),
     ...tables.map((one, index) => [`[Table ${index + 1}]`, one] as const),
   ]);
 }
@@ -63,7 +68,8 @@ function shownToAsk(name: string, one: Element, lines: readonly Element[], named
   const next = named ?? lines.slice(last + 1).find(hasText);
   const { width, height } = sizeOf(one);
   const [wide, high] = [width, height].map((side) => (side / PER_CENTIMETRE).toFixed(1));
-  const previous = lines.slice(0, place).findLast(hasText);
+  // The words beside it come before it.
+  const previous = lines.slice(0, one.localName === "tbl" ? place : place + 1).findLast(hasText);
   return {
     name,
     ...(width > 0 && { size: `${wide} × ${high} cm` }),

@@ -80,6 +80,7 @@ import { withoutNumbersOfWord } from "./counted-lines.ts";
 import { DecidedChanges } from "./decided-changes.ts";
 import { plainChanges, SIGNS } from "./differences.ts";
 import { watchLines } from "./empty-lines.ts";
+import { watchFiguresBeside } from "./figures-beside-text.ts";
 import { figuresOnPages, partStanding } from "./figures-on-pages.ts";
 import { removeComments } from "./final-text.ts";
 import { closeGaps, withGapsBetween } from "./gaps-between-sentences.ts";
@@ -232,6 +233,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const settled = await decided?.settle();
   if (settled) looks.lookAgain();
   const keepPlaces = await watchPlaces(file, tracking);
+  const settleFigures = isWord ? await watchFiguresBeside(file) : null;
   const nameLeft = isWord ? await watchOwners(file) : null;
   const unparted = { changes: phrases, places: new Map<string, string[]>() };
   const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : unparted;
@@ -438,7 +440,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const hiddenText = extensionOf(source).startsWith(".do") ? await hiddenTexts(file) : [];
   const notLookedInto = everywhere ? partsWithoutText(file) : [];
   if (isWorkbook) await writeAsTyped(file, changed.map(textOfParagraph));
-  const leftInOldPlace = (await nameLeft?.(leftBehind, tracking)) ?? [];
+  const { figuresLeft = [], paragraphs: namedFigures } = settleFigures?.(tracking) ?? {};
+  const leftInOldPlace = (await nameLeft?.(leftBehind, namedFigures ?? new Set())) ?? [];
   const isAsBefore =
     isSaidAgain && !commentsRemoved.length && contentOf(await textPartsOf(file)) === contentBefore;
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
@@ -465,6 +468,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     ...alreadyThere,
     ...formulas.leftAsText,
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
+    ...(figuresLeft.length > 0 && { figuresLeft }),
     ...(leftInOldPlace.length > 0 && { leftInOldPlace }),
     ...looksToCheck,
     ...nameInLine?.(),

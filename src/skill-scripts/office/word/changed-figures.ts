@@ -40,26 +40,37 @@ export function figuresAsTheyLie(text: Document): FigureInText[] {
 
 const LONGEST = 40;
 
+interface NamedFrame {
+  readonly frame: Element;
+  readonly name: string;
+}
+
 /** Its figures and text boxes. */
-function namesOfFrames(block: Element): string[] {
+function framesNamedIn(block: Element): NamedFrame[] {
   const pictures = new Set(picturesIn(block));
   return framesIn(block).flatMap((frame) => {
-    if (pictures.has(frame)) return OLD_PICTURE;
+    if (pictures.has(frame)) return { frame, name: OLD_PICTURE };
     const words = linesInBoxes(frame).join(" | ").slice(0, LONGEST);
-    return words ? `[Text box] ${words}` : [];
+    return words ? { frame, name: `[Text box] ${words}` } : [];
   });
 }
+
+const namesOf = (frames: readonly NamedFrame[]) => frames.map(({ name }) => name);
 
 /** What there is of one in the extracted text, in a few words. */
 export function nameOf(block: Element): string {
   if (block.localName === "tbl") return "[Table]";
-  return [...namesOfFrames(block), textOf(block).trim().slice(0, LONGEST)].filter(Boolean).join(" ");
+  return [...namesOf(framesNamedIn(block)), textOf(block).trim().slice(0, LONGEST)].filter(Boolean).join(" ");
 }
+
+export const isLeft = (frame: Element): boolean => isInFile(frame) && !nearest(frame, GONE);
 
 /** Whether a reader sees anything of it. */
 export const isStanding = (block: Element): boolean =>
-  isInFile(block) &&
-  ([block, ...linesIn(block)].some(hasText) || framesIn(block).some((one) => !nearest(one, GONE)));
+  isInFile(block) && ([block, ...linesIn(block)].some(hasText) || framesIn(block).some(isLeft));
+
+/** A table is read line by line, so that a picture in it has its neighbours too. */
+const linesOf = (block: Element) => (block.localName === "tbl" ? linesIn(block) : [block]);
 
 interface Gone {
   readonly gone: readonly string[];
@@ -81,20 +92,31 @@ export async function watchFigures(file: OfficePackage): Promise<() => { figures
       .filter(isStanding)
       .map((block) => ({
         block,
+        name: ofFigures.has(block) ? nameOf(block) : "",
         // A question's line may hold its figure.
-        name: ofFigures.has(block) ? nameOf(block) : namesOfFrames(block).join(" "),
+        lines: linesOf(block).map((line) => ({ line, frames: framesNamedIn(line) })),
       }));
   });
   return () => {
-    const present = bodies.map((body) => childrenOf(body).filter(isStanding));
+    const present = bodies.map((body) => childrenOf(body).flatMap(linesOf).filter(isStanding));
     const found = all.flatMap((blocks, index) => {
       const now = present[index] ?? [];
       const standing = new Set(now);
       const groups = new Map<Element | undefined, string[]>();
       let last: Element | undefined;
-      for (const { block, name } of blocks)
-        if (standing.has(block)) last = block;
-        else if (name) groups.set(last, [...(groups.get(last) ?? []), name]);
+      const add = (gone: readonly string[]) => {
+        if (gone.length) groups.set(last, [...(groups.get(last) ?? []), ...gone]);
+      };
+      for (const { block, name, lines } of blocks) {
+        if (name && !isStanding(block)) {
+          add([name]);
+          continue;
+        }
+        for (const { line, frames } of lines) {
+          if (standing.has(line)) last = line;
+          add(namesOf(frames.filter(({ frame }) => !isLeft(frame))));
+        }
+      }
       return Array.from(groups, ([above, gone]): Gone => {
         const place = above ? now.indexOf(above) + 1 : 0;
         const upTo = now.slice(0, place).findLastIndex(hasText);
