@@ -20,7 +20,7 @@ describe("deliverables that an answer names", () => {
   it.each([
     [`It is at ${empty}.`, { path: empty, reason: "is empty" }],
     [`See "${full}" and (${folder}/gone.csv).`, { path: `${folder}/gone.csv`, reason: "does not exist" }],
-    [`${folder}/gone.pdf.bak`, { path: `${folder}/gone.pdf`, reason: "does not exist" }],
+    [`${folder}/gone.pdf.bak`, { path: `${folder}/gone.pdf.bak`, reason: "does not exist" }],
     [`It is at \`${folder}/gone.pdf\`.`, { path: `${folder}/gone.pdf`, reason: "does not exist" }],
     [`\`\`\`py\nopen("${folder}/gone.csv")\n\`\`\` reads it, as \`cat ${folder}/gone.csv\` does.`, null],
     ['Put <img src="/images/logo.png"> there, and link to /reports/2026.pdf or /2026.pdf', null],
@@ -32,6 +32,35 @@ describe("deliverables that an answer names", () => {
     [`${Array.from({ length: 12 }, (_, index) => file(`${index}.png`, "x")).join(" ")} /gone.pdf`, null],
     ["", null],
   ])("%s", (answer, missing) => expect(detectIncompleteDeliverable(answer)).toEqual(missing));
+
+  it("are there where any reading of the text names what is there", () => {
+    const workspace = path.join(folder, "Field data");
+    mkdirSync(path.join(workspace, "合同"), { recursive: true });
+    const at = (name: string) => path.join(workspace, name);
+    const there = [
+      "abstract for website.txt",
+      "figure 1.png",
+      "说明.txt",
+      "图.png",
+      "old.pdf.bak",
+      "Plan.pdf (1).pdf",
+    ];
+    for (const name of [...there, "الملخص النهائي.txt"]) writeFileSync(at(name), "x");
+    const gone = at("figure 2.png");
+    for (const [answer, missing] of [
+      [`Both are ready: ${at("abstract for website.txt")} and ${at("figure 1.png")}.`],
+      [`Both are ready: ${at("abstract for website.txt")} and ${gone}.`, gone],
+      [`Both are ready: ${at("abstract for website.txt")} and figure 1.png.`],
+      [`已保存到 ${at("说明.txt")}和${at("图.png")}。`],
+      [`文件在 ${workspace}/，请打开图.png。`],
+      [`文件在 ${at("合同")}里面的图.png`],
+      [`已保存到 ${at("报告.pdf")}。`, at("报告.pdf")],
+      [`الملفان جاهزان: ${at("الملخص النهائي.txt")} و${at("figure 1.png")}`],
+      [`The old one is ${at("old.pdf.bak")}, the new one ${at("Plan.pdf (1).pdf")}.`],
+      [`Look into ${workspace}/ and open figure 1.png`],
+    ])
+      expect([answer, detectIncompleteDeliverable(answer)?.path]).toEqual([answer, missing]);
+  });
 
   it("are looked for where a folder or their own name has blanks, and end where another place does", () => {
     const workspace = path.join(folder, "My work");

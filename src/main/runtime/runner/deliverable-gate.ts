@@ -8,16 +8,19 @@ import type { RunnerDonePayload } from "./types.ts";
 import { isCleanEnd } from "./user-input-gate.ts";
 
 const MAX_PATHS = 12;
+/** No file system takes a longer one. */
+const LONGEST_NAME = 255;
 const EXTENSIONS = "docx|xlsx|pptx|pdf|png|jpe?g|gif|webp|svg|mp3|wav|mp4|webm|html|csv|ics|zip";
 const ROOT = "(?:/|[a-z]:\\\\)";
-/** An absolute path, and whatever follows it in its line. */
-const PATH_AND_MORE = new RegExp(`(?<=^|[\\s"'(>])(?=(${ROOT}[^\\n"'\`)<>|]*))`, "gi");
-/** Up to the last such extension before a blank. */
-const UNBROKEN = new RegExp(`^\\S*\\.(?:${EXTENSIONS})`, "i");
-/** Up to the first one in the same part of a sentence. */
-const WITH_BLANKS = new RegExp(`^(?:(?![,;:.!?]\\s).)*?\\.(?:${EXTENSIONS})(?![\\w-])`, "i");
-/** Chinese goes on behind a name without a blank, up to the next one: "/a/报告.docx和摘要.pdf". */
-const END_OF_NAME = new RegExp(`\\.(?:${EXTENSIONS})(?![\\w.-])`, "gi");
+/** An absolute path and what follows it in its line, up to the next one. No path is longer. */
+const PATH_AND_MORE = new RegExp(`(?<=^|[\\s"'(>])${ROOT}(?:(?![\\s"'(>]${ROOT})[^\\n]){0,1000}`, "gi");
+/** Up to the first such extension in the same part of a sentence. */
+const DELIVERABLE = new RegExp(
+  `^(?:(?![,;:.!?]\\s)[^"'\`)<>|，。；：！？])*?\\.(?:${EXTENSIONS})(?![\\w-])(?:\\.\\w+)*`,
+  "i",
+);
+/** Where a name may end. Chinese goes on behind one without a blank, and a folder's may have a slash at its end. */
+const ENDS = /(?<=[^/\\])(?![.-]*\w)|(?=[^\p{L}\p{N}._-])/gu;
 /** Between these marks a path alone is a name, and anything more is code. */
 const MARKED_PATH = new RegExp(`(?<!\`)\`(${ROOT}[^\`\\n]*\\.(?:${EXTENSIONS}))\`(?!\`)`, "gi");
 
@@ -37,53 +40,42 @@ export function detectIncompleteDeliverable(
   workspace: string | null = null,
 ): MissingDeliverable | null {
   const said = withoutCode((answer ?? "").replace(MARKED_PATH, " $1 "));
-  const isPlace = (path: string) => existsSync(path) || wasTakenAway(path);
-  const named = new Set(
-    Array.from(said.matchAll(PATH_AND_MORE), ([, line = ""]) => pathBefore(line, isPlace)).filter(Boolean),
-  );
   const isHere = (path: string) =>
-    isOnThisComputer(path) ||
+    isThere(folderOf(path)) ||
     (workspace !== null && isInsideFolder(workspace, withoutPercentCodes(path) ?? path));
-  for (const path of [...named].filter(isHere).slice(0, MAX_PATHS)) {
-    const decoded = withoutPercentCodes(path);
-    if (decoded && existsSync(decoded)) continue;
-    const names = [
-      path,
-      ...Array.from(path.matchAll(END_OF_NAME), (end) => path.slice(0, end.index) + end[0]),
-    ];
-    const found = names.find((name) => existsSync(name));
-    const [, shortest = path] = names;
-    if (!found && !wasTakenAway(shortest)) return { path: shortest, reason: "does not exist" };
-    if (found && isEmptyFile(found)) return { path: found, reason: "is empty" };
+  const lines = new Map(
+    Array.from(said.matchAll(PATH_AND_MORE), ([line]) => [DELIVERABLE.exec(line)?.[0] ?? "", line]),
+  );
+  const named = [...lines].filter(([path]) => folderOf(path) && isHere(path));
+  for (const [path, line] of named.slice(0, MAX_PATHS)) {
+    if (isEmptyFile(path)) return { path, reason: "is empty" };
+    const places = placesIn(line);
+    if (!places.some(isThere) && !places.some(wasTakenAway)) return { path, reason: "does not exist" };
   }
   return null;
 }
 
-/**
- * The path with which a line begins. A name may have blanks, so only the disk tells where it ends: in "/notes and sum.pdf" there are two if
- * the first one is there.
- */
-function pathBefore(line: string, isPlace: (path: string) => boolean): string {
-  const [unbroken] = UNBROKEN.exec(line) ?? [];
-  if (unbroken) return unbroken;
-  const [path = ""] = WITH_BLANKS.exec(line) ?? [];
-  const name = path.search(/[^/\\]*$/);
-  const blanks = Array.from(path.matchAll(/\s/g), ({ index }) => index).filter((at) => at >= name);
-  return blanks.some((at) => isPlace(path.slice(0, at))) ? "" : path;
+/** All that the path at the start of a line may be. A name may have blanks and any extension, so only the disk tells where it ends. */
+function placesIn(line: string): string[] {
+  const slashes = Array.from(line.matchAll(/[/\\]/g), ({ index }) => index);
+  const folder = slashes.findLast((at) => isThere(line.slice(0, at))) ?? 0;
+  return Array.from(line.matchAll(ENDS), ({ index }) => index)
+    .filter((end) => end > folder && end <= folder + 1 + LONGEST_NAME)
+    .map((end) => line.slice(0, end));
 }
 
-/** Whether a command of the turn has removed or moved what lay there. */
-function isTakenAway({ turn, engine }: RunningTurn, path: string): boolean {
-  const places = [...turn.endedCalls.values()].flatMap(({ input }) =>
-    placesTakenAway(input, engine.cwd ?? ""),
-  );
-  return places.some((place) => globMatch(`${path}/`, `${place.replace(/\/$/, "")}/`));
+/** Tells whether a command of the turn has removed or moved what lay at a path. */
+function whatWasTakenAway({ turn, engine }: RunningTurn): (path: string) => boolean {
+  let places: string[] | undefined;
+  return (path) => {
+    places ??= [...turn.endedCalls.values()].flatMap(({ input }) => placesTakenAway(input, engine.cwd ?? ""));
+    return places.some((place) => globMatch(`${path}/`, `${place.replace(/\/$/, "")}/`));
+  };
 }
 
-function isOnThisComputer(path: string): boolean {
-  const folder = path.replace(/[/\\][^/\\]*$/, "");
-  return /[/\\]/.test(folder) && existsSync(withoutPercentCodes(folder) ?? folder);
-}
+const folderOf = (path: string): string => /^.*(?=[/\\])/.exec(path)?.[0] ?? "";
+
+const isThere = (path: string): boolean => existsSync(path) || existsSync(withoutPercentCodes(path) ?? "");
 
 function isEmptyFile(path: string): boolean {
   try {
@@ -98,11 +90,7 @@ export function deliverableGate(run: RunningTurn, payload: RunnerDonePayload): b
   const { turn } = run;
   if (!isCleanEnd(payload) || turn.gatedThisTurn || !run.engine.view) return false;
   if (process.env.TOVIX_DISABLE_COMPLETION_GATE === "1") return false;
-  const missing = detectIncompleteDeliverable(
-    payload.output,
-    (path) => isTakenAway(run, path),
-    run.engine.cwd,
-  );
+  const missing = detectIncompleteDeliverable(payload.output, whatWasTakenAway(run), run.engine.cwd);
   if (!missing) return false;
   turn.gatedThisTurn = true;
   continueTurn(
