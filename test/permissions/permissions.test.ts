@@ -617,20 +617,27 @@ test("what a background job has cost is told in the answer about it", async () =
   expect(JSON.parse(toolAnswers()[0] ?? "").lostFiles).toContain('any more: "letter.txt". ');
 });
 
-test("the model sees a key in a file when the user agrees, and until then only its name", async () => {
+test("the model sees a key in a file when it asks for it and the user agrees, and until then only its name", async () => {
   const key = "8f2b7c91e4a05d3367bf1c2a90de4f58";
   const file = path.join(workspace, ".env");
   writeFileSync(file, `WEATHER_KEY=${key}\nKEY_ID=berlin-a7x9k2\nZONE=Europe/Berlin\n`);
   // Asked which values open something, without them.
   gateway.replyAside(({ userText }) => (userText.includes("⟦2") ? '{"opening":[1]}' : "A time zone"));
   const program = `node -e 'console.log(fs.readFileSync(".env", "utf8").length)'`;
-  for (const [message, button, expected] of [
-    ["Why is no time zone set?", "Refuse", /WEATHER_KEY=\[.*\]\n.*KEY_ID=berlin-a7x9k2\n.*ZONE/],
-    ["You may see the passwords.", "Allow once", new RegExp(`WEATHER_KEY=${key}`)],
+  const hidden = /WEATHER_KEY=\[.*\]\n.*KEY_ID=berlin-a7x9k2\n.*ZONE/;
+  for (const [message, before, button, expected] of [
+    ["Why is no time zone set?", [expect.stringMatching(hidden)], "Refuse", hidden],
+    ["You may see the passwords.", [], "Allow once", new RegExp(`WEATHER_KEY=${key}`)],
   ] as const) {
-    gateway.reply([read(file), bash("cat .env"), bash(program)], "I have looked.");
+    gateway.reply(
+      [read(file)],
+      [read(file)],
+      [read(file), bash("cat .env"), bash(program)],
+      "I have looked.",
+    );
     await app.say(message);
     await card().getByText("WEATHER_KEY").waitFor();
+    expect(toolAnswers()).toEqual(before);
     expect(JSON.stringify(gateway.requests)).not.toContain(key);
     await press(button);
     await answeredWith("I have looked.");

@@ -40,6 +40,7 @@ import {
 import { PASSWORD_TEXT_VARIABLE, passwordTextOf } from "../../shared/locked-files/index.ts";
 import {
   isFileWritingTool,
+  isOwnReadingTool,
   readToolInput,
   wantsPrivateWords,
   withoutWrittenTexts,
@@ -99,6 +100,8 @@ function endWithoutHost(processId: number): void {
     process.kill(process.platform === "win32" ? process.pid : -process.pid, "SIGKILL");
   }
 }
+
+const ENGINE_READERS = ["read", "grep"];
 
 const namesIn = (option: unknown) => (Array.isArray(option) ? option.map(String) : []);
 
@@ -559,20 +562,23 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           hidden.use(conversation).names = names;
           if (showsList) notes.push(NAMES_HIDDEN);
         })();
+      const askAbout = (asksNobody: boolean) => (secretLines: readonly string[]) =>
+        putToHost(
+          {
+            ...{ ...call, sessionID, callID, tool, secretLines, secretMail: subjectOf(result) },
+            ...{ isAskedAbout: false, unnamedAddresses: [], asksNobody },
+          },
+          end,
+        );
+      const onlyReads = ENGINE_READERS.includes(tool) || isOwnReadingTool(tool);
       await secrets.check({ ...call, directory }, result, told, {
         readHistory: () => readHistory(conversation),
         findSecrets: async (excerpt, values) => {
           const requests = userTextsIn(messages).flatMap(requestsIn).slice(-MOST_REQUESTS);
           return (await askHost({ ...call, excerpt, requests, values }, end)).secretMarks ?? null;
         },
-        ask: (secretLines) =>
-          putToHost(
-            {
-              ...{ ...call, sessionID, callID, tool, secretLines, secretMail: subjectOf(result) },
-              ...{ isAskedAbout: false, unnamedAddresses: [] },
-            },
-            end,
-          ),
+        ask: askAbout(false),
+        askNobody: onlyReads ? askAbout(true) : undefined,
       });
       await addNotes();
     },

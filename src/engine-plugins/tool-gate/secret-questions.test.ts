@@ -40,6 +40,28 @@ it("asks once for calls that read the same, and shows the values when the user a
   expect(ask.mock.calls).toEqual([[["API_KEY=…"]]]);
 });
 
+it("hides what only a reading call shows, until the model makes that call again or the user writes about passwords", async () => {
+  const deciders = { ...whoAsks(async () => ({ allow: true })), askNobody: async () => ({ allow: false }) };
+  const read = async (questions: SecretQuestions, told: readonly object[], filePath = "a.env") => {
+    const result = { output: FILE };
+    await questions.check({ sessionID: "s", args: { filePath } }, result, told as never, deciders);
+    return result.output;
+  };
+  const questions = new SecretQuestions();
+  const request = said("Why is no time zone set?") as object[];
+  const offered = expect.stringMatching(/^API_KEY=\[.*\]\nZONE=Europe\/Berlin\n\n.*make the same call again/);
+  const later = [...request, kept("a", "")];
+  expect(await Promise.all([read(questions, request), read(questions, request)])).toEqual([offered, offered]);
+  expect(await read(questions, later, "b.env")).toEqual(offered);
+  questions.turnEnds("s");
+  expect(await read(questions, later)).toEqual(offered);
+  expect(await read(questions, [...later, kept("b", "")])).toBe(FILE);
+
+  const aboutKeys = said("What is the password in there?") as object[];
+  expect(await read(new SecretQuestions(), [...request, ...aboutKeys])).toBe(FILE);
+  expect(await read(new SecretQuestions(), [...aboutKeys, ...request])).toEqual(offered);
+});
+
 it("hides each secret of a diff with code after a refusal, and shows none to the model that judges them", async () => {
   const code = "+  run(a);\n".repeat(9);
   const diff = (session: string, token: string) =>

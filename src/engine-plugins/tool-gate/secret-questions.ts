@@ -1,7 +1,12 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { ToolPart } from "@opencode-ai/sdk";
-import { type GateVerdict, openingLayerTag, USER_LAYER } from "../../shared/engine-plugins/index.ts";
+import {
+  type GateVerdict,
+  openingLayerTag,
+  USER_LAYER,
+  withoutTokens,
+} from "../../shared/engine-plugins/index.ts";
 import {
   type Candidate,
   changeCandidates,
@@ -40,15 +45,22 @@ const MARK = /(⟦\d+ [^⟧]*⟧)/;
 /** Stands where a value was. */
 const HIDDEN_VALUE = "[hidden by Tovix]";
 
+const TELL_USER =
+  'tell the user to write, in their language, "You may see the passwords": when you then read this again, they are asked once more.';
 /** Found again in the conversation's history, this lasts as long as the conversation does. */
 const REFUSED = "The user has refused to let them go to the model.";
 const UNANSWERED = "The user has not let them go to the model.";
-const noteOf = (isRefused: boolean, message?: string): string =>
-  `[Tovix: passwords or keys stand here. ${isRefused ? REFUSED : UNANSWERED} "${HIDDEN_VALUE}" stands in place of each, and of ` +
+const NOT_ASKED = "The user has not been asked whether they may go to the model.";
+const HOW_TO_SEE = {
+  [NOT_ASKED]: "make the same call again: the user is then asked.",
+  [UNANSWERED]: TELL_USER,
+  [REFUSED]: TELL_USER,
+};
+const noteOf = (reason: keyof typeof HOW_TO_SEE, message?: string): string =>
+  `[Tovix: passwords or keys stand here. ${reason} "${HIDDEN_VALUE}" stands in place of each, and of ` +
   "what only looks like one; their names and all else are as in the file. Programs that you run still find the values there. Do not " +
   "look for them in another way. To change such a file, edit only its other parts. This holds for the whole conversation. " +
-  'Only if the task cannot be done like this, tell the user to write, in their language, "You may see the passwords": ' +
-  `when you then read this again, they are asked once more.]${message ? `\n${message}` : ""}`;
+  `Only if the task cannot be done like this, ${HOW_TO_SEE[reason]}]${message ? `\n${message}` : ""}`;
 
 const WOULD_SPOIL =
   `"${HIDDEN_VALUE}" stands for a value that you were not shown, and this would put something else in its place. Change only ` +
@@ -81,6 +93,11 @@ export interface Deciders {
   findSecrets(excerpt: string, values: readonly string[]): Promise<readonly number[] | "harmless" | null>;
   /** Puts to the user the secrets of these lines, in which "…" stands for each. */
   ask(lines: readonly string[]): Promise<GateVerdict>;
+  /**
+   * Allows only what needs no question. Stands there for a call that the model can make again when it needs what was hidden: the user
+   * is not asked before that.
+   */
+  askNobody?: Deciders["ask"] | undefined;
   /** All of the conversation. */
   readHistory?(): Promise<Conversation>;
 }
@@ -100,13 +117,15 @@ export class SecretQuestions {
     asked: new Map<string, ReturnType<Deciders["findSecrets"]>>(),
     /** Calls that read the same file side by side ask one after the other, so the first answer holds for all. */
     last: Promise.resolve(),
+    /** Calls of the turn after which the model was told how to see what was hidden, with the messages that it had been sent before. */
+    offered: new Map<string, number>(),
     /** The messages that a call has followed. */
     heard: new Set<string>(),
   }));
 
   turnEnds(sessionID: string): void {
     // A new one, since calls of the stopped turn may yet add to theirs.
-    this.#conversations.use(sessionID).undecided = new Map();
+    Object.assign(this.#conversations.use(sessionID), { undecided: new Map(), offered: new Map() });
   }
 
   /** What opens something, also where the model was shown a mark in its place. */
@@ -161,6 +180,7 @@ export class SecretQuestions {
         return asked.finally(() => conversation.asked.delete(question));
       });
     let message: string | undefined;
+    let isOffered = false;
     const answered = conversation.last.then(async () => {
       ({ found } = lookAt(text, source, known));
       for (const value of found.keys())
@@ -174,9 +194,19 @@ export class SecretQuestions {
       if (conversation.isRefused) return;
       const values = open.map(([value]) => value);
       const lines = distinct(open.map(([, line]) => withoutWords(line, values, "…")));
-      const verdict = await deciders.ask(lines).catch(() => null);
+      const mark = JSON.stringify(withoutTokens(args));
+      const { offered } = conversation;
+      // One of the same step was made before the model could read the offer.
+      const isAskedFor = offered.has(mark) && offered.get(mark) !== told.length;
+      const askNobody = isAskedFor || isLastAboutPasswords(told) ? undefined : deciders.askNobody;
+      const verdict = await (askNobody ?? deciders.ask)(lines).catch(() => null);
       // Nobody has answered: the turn was stopped, say.
       if (!verdict) return;
+      if (askNobody && !verdict.allow) {
+        isOffered = true;
+        offered.set(mark, told.length);
+        return;
+      }
       message = verdict.message;
       if (verdict.allow) for (const [value] of open) allowed.add(value);
       // Words are no final answer: what they ask for may need the values.
@@ -193,7 +223,8 @@ export class SecretQuestions {
       result,
       hideIn(texted, (text) => hide(text, source, known, { refused: hidden })),
     );
-    const note = noteOf(conversation.isRefused === true, message);
+    const reason = conversation.isRefused ? REFUSED : isOffered ? NOT_ASKED : UNANSWERED;
+    const note = noteOf(reason, message);
     // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
     if (result.content && isPlainRecord(parseJson(resultText(result) ?? "")))
       addMember(result, "hidden", note);
@@ -240,6 +271,12 @@ function isRefusedIn(told: Conversation, heard: Set<string>): boolean | undefine
     } else if (isNew && isAboutPasswords(requestIn(text), answer)) isRefused = false;
   }
   return isRefused;
+}
+
+/** Whether the user's latest message is about passwords, or a reply to an answer that was. */
+function isLastAboutPasswords(told: Conversation): boolean {
+  const [before = -1] = told.flatMap(({ info }, index) => (info.role === "user" ? index : [])).slice(-2, -1);
+  return isRefusedIn(told.slice(before + 1), new Set()) === false;
 }
 
 function isAboutPasswords(request: string, answer: string): boolean {

@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { Plugin } from "@opencode-ai/plugin";
 import { withinTime } from "../../shared/time-limit/index.ts";
-import { isFileWritingTool, isSubagentTool, ownToolOf } from "../../shared/turn/index.ts";
+import { isFileWritingTool, isOwnReadingTool, isSubagentTool } from "../../shared/turn/index.ts";
 import { fieldsOf, isPlainRecord, recordsOf, textOf } from "../../shared/values/index.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
 import { wholePatch } from "./whole-patch.ts";
@@ -34,10 +34,6 @@ const NOT_SENT =
 
 const SENDING_TOOL = "mail_send_mail";
 const isBrowserTool = (tool: string) => tool.startsWith("playwright_");
-const onlyLooks = (tool: string) => {
-  const own = ownToolOf(tool);
-  return own?.server.readingTools.includes(own.tool) === true;
-};
 
 function placesOf(tool: string, sessionID: string, args: unknown, directory: string): string[] {
   if (isBrowserTool(tool)) return [`browser ${sessionID}`];
@@ -93,7 +89,7 @@ export const WriteOrderPlugin: Plugin = async ({ directory }) => ({
     if (call.isStopped) throw new Error("Stopped before it had begun.");
     if (!earlier.some((other) => other.hasFailed && isAtSamePlace(other))) return;
     if (tool === SENDING_TOOL) throw new Error(NOT_SENT);
-    if (isBrowserTool(tool) && !onlyLooks(tool)) throw new Error(NOT_DONE);
+    if (isBrowserTool(tool) && !isOwnReadingTool(tool)) throw new Error(NOT_DONE);
   },
 
   // Not `tool.execute.after`: it is not called for a call that has failed, and later plug-ins still look at the file in it.

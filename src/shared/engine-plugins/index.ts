@@ -67,6 +67,8 @@ export interface GatedCall {
   readonly madeTempFiles: readonly string[];
   /** The call has run, and its result would show the model the passwords or keys of these lines, which "…" stands for. */
   readonly secretLines?: readonly string[];
+  /** The model hasn't said that it needs them, so no card is shown: only what the user allows without one is allowed. */
+  readonly asksNobody?: boolean;
   /** The subject of the mail in which they stand. */
   readonly secretMail?: string;
   /** The call is to read one of these files, which the user keeps private, and others of its step the rest. */

@@ -7,6 +7,7 @@ export { showHiddenSigns } from "./hidden-signs.ts";
 export { isLearnedSystemTool, LEARNED_TOOL_PREFIX } from "./learned-tool.ts";
 export * from "./notice-policy.ts";
 export {
+  isOwnReadingTool,
   OWN_TOOL_PREFIXES,
   OWN_TOOL_SERVERS,
   type OwnServerKey,

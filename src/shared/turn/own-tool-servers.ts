@@ -118,3 +118,8 @@ export function ownToolOf(name: string) {
   const row = ROWS.find(({ prefix }) => name.startsWith(prefix));
   return row ? { ...row, tool: name.slice(row.prefix.length) } : null;
 }
+
+export function isOwnReadingTool(name: string): boolean {
+  const own = ownToolOf(name);
+  return own?.server.readingTools.includes(own.tool) === true;
+}

@@ -1197,6 +1197,7 @@ it("takes an unknown mode for the balanced one, and denies what nobody could ans
 
 it("asks before the model sees passwords, unless nothing is asked at all", () => {
   expect(inAllModes("show_secrets", { command: "cat .env" })).toBe("ask ask allow");
+  expect(inAllModes("show_secrets", { filePath: ".env", asksNobody: true })).toBe("deny deny allow");
 });
 
 it("asks where a write doesn't fit the task's workspace, except in the autonomous mode", () => {

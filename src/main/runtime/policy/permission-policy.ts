@@ -108,7 +108,8 @@ function judge(
     // The user has handed the file over. A command that names it may show others too.
     const isAttached = context.attachedPaths?.includes(textOf(input.filePath));
     const isAgreed = mode === "full" || context.showsSecrets || isAttached;
-    return isAgreed ? ALLOWED : ask("shows_secrets");
+    if (isAgreed) return ALLOWED;
+    return input.asksNobody === true ? { verdict: "deny" } : ask("shows_secrets");
   }
   if (tool === READS_PRIVATE) return ask("opens_private");
   if (tool === LISTS_PRIVATE) return ask("lists_private");

@@ -59,7 +59,7 @@ export function scriptAddressQuestion({ url }: Readonly<Record<string, unknown>>
 export function secretsQuestion(
   args: Readonly<Record<string, unknown>>,
   lines: readonly string[],
-  { subject = "", directory = "" } = {},
+  { subject = "", directory = "", asksNobody = false } = {},
 ): GateQuestion {
   const command = readToolInput(args, "command");
   const paths = command && directory ? filesNamedIn(args, directory) : [];
@@ -68,7 +68,7 @@ export function secretsQuestion(
     : { filePath: readToolInput(args, "filePath") || fileOpenedBy(args)?.file };
   return {
     permission: SHOWS_SECRETS,
-    metadata: { ...source, subject, secrets: lines.join("\n") },
+    metadata: { ...source, subject, secrets: lines.join("\n"), ...(asksNobody && { asksNobody }) },
   };
 }
 

@@ -465,7 +465,11 @@ function readCall(
   const secretLines = textsOf(body.secretLines);
   const question =
     secretLines.length > 0
-      ? secretsQuestion(input, secretLines, { subject: textOf(body.secretMail), directory })
+      ? secretsQuestion(input, secretLines, {
+          subject: textOf(body.secretMail),
+          directory,
+          asksNobody: body.asksNobody === true,
+        })
       : (privateFilesQuestion(textsOf(body.privateFiles)) ??
         questionAbout(tool, input, directory, {
           unnamedAddresses: textsOf(body.unnamedAddresses),
