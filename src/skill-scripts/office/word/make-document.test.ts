@@ -345,6 +345,7 @@ test("whom a certificate addresses and a line for names stand at the margin", as
 
 const SIGNED = "送货人：____　收货人：____　日期：____";
 const SIGNED_SIDE_BY_SIDE = "| | |\n|---|---|\n| 客户签字： | 供货方签字： |";
+const GOODS = "| 品名 | 金额 |\n|---|---|\n| 复印纸 | 100.00 |";
 test.each([
   { page: ["客户：实验小学　日期：1月2日", "合计大写：壹仟元整", "请当面点清。", SIGNED], style: "Normal" },
   { page: ["部门：总务处", "合计大写：贰佰元整", SIGNED, "备注：____"], style: "Normal" },
@@ -355,11 +356,19 @@ test.each([
     page: ["时间：1月6日", "主持：刘芳", "会议商定，故事会从1月20日开始，每周二、周四下午各一场。", SIGNED],
     style: "BodyTextFirstIndent",
   },
+  { page: ["购货单位：城东小学", GOODS, "合计大写：壹佰元整", "收货人："], style: "Normal" },
+  { page: ["今收到购货款如下：", GOODS, "收款人：陈美兰"], style: "Normal" },
+  { page: ["报价对象：新城卫生院", GOODS, "以上价格含税，有效期 15 天。"], style: "Normal" },
+  { page: [GOODS, "备注：调班提前一天说。"], style: "Normal" },
+  { page: ["（本月生意比上月好。）", GOODS, "下月多进一些纸。"], style: "BodyTextFirstIndent" },
+  { page: ["各位老师：", "安排如下。", "时间：八点半", GOODS, "电话：6012"], style: "BodyTextFirstIndent" },
 ])(
-  "what stands around the signatures of a slip begins at their edge, and running text does not: $page",
+  "what stands around the table or the signatures of a slip begins at their edge, and running text does not: $page",
   async ({ page, style }) => {
     const { paragraphs } = await paragraphsOf(`---\ntitle: none\nfooter: none\n---\n${page.join("\n\n")}`);
-    const others = paragraphs.filter((one) => !/签字|____　/.test(one.textContent ?? ""));
+    const others = paragraphs.filter(
+      ({ textContent: text }) => page.includes(text ?? "") && !/____　|^各位/.test(text ?? ""),
+    );
     const styles = others.map((one) => elementsIn(one, "pStyle")[0]?.getAttribute("w:val"));
     expect(new Set(styles)).toEqual(new Set([style]));
   },

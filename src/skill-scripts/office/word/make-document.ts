@@ -890,23 +890,41 @@ const isForNames = (text: string) => /^(?:\s*\p{L}+\s*[：:]?\s*_{2,}){2,}\s*$/u
 /** It may set two signatures side by side. */
 const isWithoutLines = (block: Block) => block.kind === "table" && !block.hasHeader && !block.isGrid;
 
+/** Behind its end may stand a bracket or the number of a note. */
+const isSentence = (block: Block) => /[。！？!?…]\P{L}*$/u.test(wordsOf(block));
+
+/** "合计大写：壹佰元整" and "备注：月底前付清。", but not "上午9:30 开会。" */
+const namesValue = (block: Block) => /^[^。，：:]{1,12}(?<!\d)[：:]\s*\S/u.test(wordsOf(block));
+
 /**
- * Such as a delivery note: above where people sign, it has mostly names and sums, which are no sentences. All of them begin at the
- * edge, as the signatures do. Below them may stand a remark, and below the line for names of a test its questions.
+ * Such as a delivery note: around its table, or above where people sign, it has mostly names and sums, which are no sentences. All
+ * of them begin at the edge, as the table and the signatures do. Below these may stand a remark, and below the line for names of a
+ * test its questions.
  */
 function isSlip(page: readonly Block[]): boolean {
   const lines = page.filter((block) => (block.kind === "paragraph" && !block.align) || isWithoutLines(block));
-  const place = lines.findLastIndex((block) => isWithoutLines(block) || isForNames(wordsOf(block)));
-  const others = lines.toSpliced(place, 1);
-  const sentences = others.filter((block) => /[。！？!?…]\s*$/u.test(wordsOf(block)));
+  const isToSign = (block: Block) => isWithoutLines(block) || isForNames(wordsOf(block));
+  const others = lines.filter((block) => !isToSign(block));
+  const tables = page.filter((block) => block.kind === "table" && !isWithoutLines(block));
+  if (!tables.length && lines.findLastIndex(isToSign) < others.length / 2) return false;
+  const [first] = others;
+  if (tables.length && first && isAddressed(first, page[page.indexOf(first) + 1])) return false;
+  // "安排如下：" leads to a table, but as the last line, "收货人：" is to be signed.
+  const isTextAtTable = (block: Block) =>
+    !namesValue(block) &&
+    (isSentence(block) || (block !== others.at(-1) && /[：:]\s*$/.test(wordsOf(block))));
+  const sentences = others.filter(tables.length ? isTextAtTable : isSentence);
   // Short minutes have as many lines on time, place and people, but say more in their sentences.
   const lengthOf = (some: readonly Block[]) => some.reduce((sum, block) => sum + wordsOf(block).length, 0);
-  return (
-    place >= others.length / 2 &&
-    2 * sentences.length <= others.length &&
-    2 * lengthOf(sentences) <= lengthOf(others)
-  );
+  return 2 * sentences.length <= others.length && 2 * lengthOf(sentences) <= lengthOf([...others, ...tables]);
 }
+
+/** "各位家长：" above "现将安排通知如下：", but not "客户：" above "日期：1月5日". */
+const isAddressed = (first: Block, next: Block | undefined): boolean =>
+  next?.kind === "paragraph" &&
+  isSalutation(wordsOf(first)) &&
+  !isSalutation(wordsOf(next)) &&
+  !namesValue(next);
 
 /**
  * On a Chinese page each paragraph begins two characters in, also a sum or an English sentence among them: they have one
