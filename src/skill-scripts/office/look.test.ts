@@ -137,6 +137,16 @@ test("a Chinese heading has two lines before the names in other columns do, and 
   expect([isPoor < 3, meter > 4]).toEqual([true, true]);
 });
 
+test("names of two words have one line where hardly smaller letters make that possible", () => {
+  const rows = [
+    ["Site", "Treatment", "Replicate", "Infiltration (mm h⁻¹)", "Bulk density (g cm⁻³)", "SOC (%)"],
+    ...["Tangen", "Øvre Moen", "Sletta"].map((site) => [site, "cover crop", "1", "28.9", "1.26", "2.92"]),
+  ];
+  const { letters, inside } = fitted(rows, { letters: 12, width: 432, padding: 8 });
+  expect(inside[0]).toBeGreaterThanOrEqual(lineWidth("Øvre Moen"));
+  expect(letters).toBeGreaterThanOrEqual(10.5);
+});
+
 test("names have one line beside columns for ticks, and a long text leaves room for a signature", () => {
   const room = { letters: 11, width: 459, padding: 8 };
   const days = ["Mon", "Tue", "Wed", "Thu", "Fri"];

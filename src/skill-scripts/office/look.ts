@@ -132,7 +132,7 @@ const BESIDE_CHINESE = /(?<=[\p{Script=Han}（）][–—]*)(?=[\da-z])|(?<=[\da
 /** By the size of a letter, of which office programs leave a quarter free between Chinese and numbers or foreign words. */
 const gapsWidth = (line: string): number => 0.25 * (line.match(BESIDE_CHINESE)?.length ?? 0);
 
-/** By which nobody sees that a title is smaller than others. */
+/** By which nobody sees that a title or a table is smaller than others. */
 const HARDLY_SMALLER = 0.12;
 
 /** In bold, by the size of a letter. */
@@ -517,9 +517,15 @@ const LIST_LETTERS = 10.5;
 /** Of the text's letters, since whoever wants these large wants to read the tables too. */
 const LEAST_BESIDE_TEXT = 0.65;
 
+/** Of a long list. They tell how it breaks. */
+const ROWS_TRIED = 100;
+/** Of these, for which letters that are hardly smaller are worth it. */
+const ROWS_ON_ONE_LINE = 0.2;
+
 /**
  * Chinese breaks anywhere, so in a column that is a little too narrow each name would have a second line with a character or two.
- * Answers how large a table's letters are, in points, where they have one line, if that leaves them easy to read.
+ * Others break between their words, as "New York" does. Answers how large a table's letters are, in points, where they have one
+ * line, if that leaves them easy to read, and hardly smaller for the others.
  */
 export function lettersForNames(
   rows: readonly (readonly string[])[],
@@ -528,7 +534,21 @@ export function lettersForNames(
   const names = nameWidths(rows, 1);
   const fitting = (width - 2 * PADDING_FOR_LINES * padding * names.length) / sumOf(names);
   const least = Math.max(LIST_LETTERS, LEAST_BESIDE_TEXT * letters);
-  return Math.min(letters, Math.max(least, Math.floor(2 * fitting) / 2));
+  const most = Math.min(letters, Math.max(least, Math.floor(2 * fitting) / 2));
+  const tried = rows.slice(0, ROWS_TRIED);
+  const rowsOnOneLine = (size: number) => {
+    const given = { letters: size, width, padding };
+    const { scale, padding: beside } = narrowedTable(tried, given) ?? { scale: 1, padding };
+    const room = { letters: size * scale, width, padding: beside };
+    const widths = columnShares(tried, room).map((share) => share * width - 2 * beside);
+    return linesOfRows(tried, widths, room.letters).filter((lines) => lines === 1).length;
+  };
+  const smallest = Math.ceil(2 * Math.max(least, most * (1 - HARDLY_SMALLER))) / 2;
+  if (smallest >= most) return most;
+  const [usual, possible] = [most, smallest].map(rowsOnOneLine) as [number, number];
+  if (possible - usual < ROWS_ON_ONE_LINE * tried.length) return most;
+  const sizes = Array.from({ length: 2 * (most - smallest) }, (_, less) => most - (less + 1) / 2);
+  return sizes.find((size) => rowsOnOneLine(size) >= possible) ?? smallest;
 }
 
 /** Whoever gives each column its part doesn't see that a heading breaks there. The others then give way as far as they can. */
