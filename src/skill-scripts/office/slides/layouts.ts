@@ -122,9 +122,11 @@ export function defineLayouts(
     }),
   });
 
+  // Below the middle of the pictures, however narrow these are.
   const caption = (name: "title" | "body", texts: string[], box: Box, usual: number) =>
     placeholder(name, {
       ...box,
+      align: "center",
       fontSize: pointsFor(texts, { usual, least: LEAST_CAPTION_POINTS }, box),
       bold: name === "title",
       color: name === "title" ? accent : COLOURS.quiet,

@@ -281,6 +281,8 @@ test("a picture fills a slide of its own above its caption, several share the ro
   const caption = layouts.find((xml) => xml.includes('name="picture"')) ?? "";
   const sizes = [...caption.matchAll(/<a:lvl1pPr.*?sz="(\d+)"/gs)].map(([, size]) => Number(size) / 100);
   expect(sizes).toEqual([35, 28]);
+  // Below the middle of a picture that is narrower than the slide.
+  expect(caption.match(/<a:lvl1pPr[^>]* algn="ctr"/g)).toHaveLength(2);
   const [top = 0] = [...caption.matchAll(/<a:off x="\d+" y="(\d+)"/g)]
     .map(([, y]) => Number(y) / 914_400)
     .filter(Boolean);
