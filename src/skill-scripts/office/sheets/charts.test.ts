@@ -3,7 +3,9 @@ import path from "node:path";
 import ExcelJS from "exceljs";
 import JSZip from "jszip";
 import { expect, test } from "vitest";
-import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { convertDocument } from "../convert-document.ts";
+import { pagesOf } from "../pdf/page-ends.ts";
 import { madeWorkbook } from "../testing/made-workbook.ts";
 import { setCells } from "./set-cells.ts";
 
@@ -428,3 +430,24 @@ test("a sheet that prints enlarged stays on its page when new rows move the char
   const after = await scaleWith({ A8: { insert: Array.from({ length: 8 }, () => ["New", 5]) } });
   expect(after).toBeLessThan(0.9 * before);
 });
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a chart as wide as the list above it needs no second page for the column behind that (needs LibreOffice)",
+  async () => {
+    const sums = ["现金", "微信", "支付宝"].map((header) => ({ header, format: "decimal", total: "sum" }));
+    const sum = { header: "合计", format: "decimal", formula: "=SUM(B{row}:D{row})", total: "sum" };
+    const rows = [
+      ["1日—6日", 1173, 771, 171],
+      ["7日—13日", 1852, 1708, 226.5],
+      ["14日—20日", 1182, 1328, 145.5],
+      ["21日—27日", 1709, 1375, 226.5],
+      ["28日—31日", 767, 617, 45],
+    ];
+    const columns = [{ header: "日期" }, ...sums, sum];
+    const { cwd } = await madeWorkbook([{ name: "S", heading: "12月每周收入", columns, rows }], process.env);
+    writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ A10: { chart: "column", of: "A2:A7,E2:E7" } }));
+    await runCommand(setCells, { cwd, args: ["a.xlsx", "c.json"], env: process.env });
+    await runCommand(convertDocument, { cwd, args: ["a.xlsx", "a.pdf"], env: process.env });
+    expect(await pagesOf(readFileSync(path.join(cwd, "a.pdf")))).toHaveLength(1);
+  },
+);

@@ -147,7 +147,13 @@ export async function addChart(
   workbook.write(sheet, size.xml);
   const onPaper = await fitChart(workbook, sheet, { ...place, ...size, others }, styles);
   const rows = Math.round((size.height * POINTS_PER_CM) / usualHeight(size.xml));
-  const end = size.isAsWide ? { ...place, column: size.behind, row: place.row + rows } : null;
+  const end = size.isAsWide
+    ? {
+        column: size.behind - 1,
+        row: place.row + rows,
+        across: widthWithin(await workbook.text(sheet), size.behind - 1),
+      }
+    : null;
   const text = anchorText({ ...size, end }, { place, id, number });
   const anchor = new DOMParser().parseFromString(text, "text/xml").documentElement;
   if (anchor) page.documentElement?.appendChild(page.importNode(anchor, true));
@@ -584,12 +590,25 @@ function belowTable(
   return { xml: widened, width: own, height, isAsWide, behind, isLarge };
 }
 
+/** Of a column, whose width differs a little between programs. */
+const SURELY_WITHIN = 0.97;
+
+/**
+ * Almost up to the edge of that column, in cm. With what ends at the next one, programs print that too: it moves a table out of the
+ * middle of its page, and may need another page.
+ */
+const widthWithin = (xml: string, column: number): number =>
+  SURELY_WITHIN * (widthBefore(xml, column + 1) - widthBefore(xml, column));
+
+/** `across` is how far it reaches into its column, in cm. */
+type Corner = Pick<Place, "column" | "row"> & { readonly across?: number };
+
 function anchorText(
-  { width, height, end }: { width: number; height: number; end: Place | null },
+  { width, height, end }: { width: number; height: number; end: Corner | null },
   { place, id, number }: { place: Place; id: string; number: number },
 ): string {
-  const corner = (name: string, { column, row }: Place) =>
-    `<xdr:${name}><xdr:col>${column - 1}</xdr:col><xdr:colOff>0</xdr:colOff><xdr:row>${row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:${name}>`;
+  const corner = (name: string, { column, row, across = 0 }: Corner) =>
+    `<xdr:${name}><xdr:col>${column - 1}</xdr:col><xdr:colOff>${Math.round(across * EMU_PER_CM)}</xdr:colOff><xdr:row>${row - 1}</xdr:row><xdr:rowOff>0</xdr:rowOff></xdr:${name}>`;
   const [cx, cy] = [width, height].map((length) => Math.round(length * EMU_PER_CM));
   const anchor = end ? "xdr:twoCellAnchor" : "xdr:oneCellAnchor";
   return (
