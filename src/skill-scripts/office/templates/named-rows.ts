@@ -11,7 +11,14 @@ import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
 import { isNewPicture } from "../word/new-pictures.ts";
 import { bare, MARKS, picturesIn } from "../word/pictures.ts";
 import { withLettersAsFound } from "./letters-as-found.ts";
-import { cellsOf, columnsOf, handOnGroups, type NewRows, type RowsThatMove } from "./new-rows.ts";
+import {
+  cellsOf,
+  columnsOf,
+  handOnGroups,
+  type NewRows,
+  type RowsThatMove,
+  withRoomBelow,
+} from "./new-rows.ts";
 import { childOf, linesOfParagraph, linesWithTabs, nearest, paragraphsIn } from "./paragraphs.ts";
 import { linesAbove, nameOfLine, watchRows } from "./rows-alike.ts";
 import { markRemoved, type Tracking } from "./tracked-changes.ts";
@@ -59,11 +66,12 @@ const rowInCell = (phrase: string, row: string) =>
 
 /** With its lines, which may end in `<br>` as in a table of Markdown. */
 const cellNamed = (cell: string) =>
-  asTyped(cell.replaceAll("\\|", "|"))
-    .split(/<br\s*\/?>|\n/i)
-    .map(oneLine)
-    .join("\n")
-    .trim();
+  withRoomBelow(
+    asTyped(cell.replaceAll("\\|", "|"))
+      .split(/<br\s*\/?>|\n/i)
+      .map(oneLine)
+      .join("\n"),
+  );
 
 /** Null for what is no row. */
 function cellsNamed(text: string): string[] | null {
@@ -141,8 +149,10 @@ interface Rewording {
 const asPhrase = (cells: readonly string[]) =>
   `| ${cells.map((text) => text.replaceAll("|", "\\|")).join(" | ")} |`;
 
-/** The one paragraph in which the new text of a cell differs, with its lines. */
-function rewordingOf(cell: Element, text: string): Rewording | null {
+/** The one paragraph in which the new text of a cell differs, with its lines. Room below that belongs to the last one. */
+function rewordingOf(cell: Element, given: string): Rewording | null {
+  const text = given.trimEnd();
+  const room = given.slice(text.length);
   const lines = paragraphsIn(cell).flatMap((paragraph) => {
     const own = linesWithTabs(paragraph).split("\n");
     return own.map((line, index) => ({ paragraph, own, index, line: oneLine(asTyped(line)) }));
@@ -150,21 +160,22 @@ function rewordingOf(cell: Element, text: string): Rewording | null {
   const filled = lines.filter(({ line }) => line);
   const joined = (some: typeof lines) => some.map(({ line }) => `${line} `).join("");
   for (const [place, { paragraph, own, index }] of filled.entries()) {
+    if (room && place < filled.length - 1) continue;
     const [before, after] = [joined(filled.slice(0, place)), joined(filled.slice(place + 1))];
     const whole = `${text} `;
     const inLine = whole.replaceAll("\n", " ");
     if (!inLine.startsWith(before) || !inLine.slice(before.length).endsWith(after)) continue;
     const typed = whole.slice(before.length, whole.length - after.length).trim();
     const fresh = paragraph.nodeName === "w:p" ? asStored(typed, own[index] ?? "") : typed;
-    return { paragraph, old: own.join("\n").trim(), fresh: own.with(index, fresh).join("\n").trim() };
+    return { paragraph, old: own.join("\n").trim(), fresh: own.with(index, fresh).join("\n").trim() + room };
   }
   return null;
 }
 
-/** What goes on from the cell above shows nothing of its own. */
+/** With a single line, or room alone. What goes on from the cell above shows nothing of its own. */
 const isToFill = (cell: Element, words: string): boolean =>
   cell.nodeName === "w:tc" &&
-  !words.includes("\n") &&
+  !/\S.*\n/s.test(words) &&
   !textOfCell(cell) &&
   !elementsIn(cell, "vMerge").length;
 
@@ -238,7 +249,7 @@ export async function rowsNamed(
       if (!keepsPictures(cell, named[column], wording)) throw pictureStays(phrase);
       const isParted = wording.includes("\n");
       if (!isParted && keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
-      const words = wording.replace(MARKS, "").trim();
+      const words = withRoomBelow(wording.replace(MARKS, ""));
       if (cell && !words) {
         for (const one of paragraphsIn(cell)) reword(one, linesOfParagraph(one).trim(), "");
         continue;

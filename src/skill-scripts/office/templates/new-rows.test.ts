@@ -87,6 +87,22 @@ test.each([
   },
 );
 
+test.each([
+  ["in an old row", { "| Pepper | 1 kg |": "| Pepper<br><br> | 1 kg |" }, ["*Pepper//|1 kg"]],
+  [
+    "in a new one, also without words",
+    { "| Pepper | 1 kg |": "| Pepper | 1 kg |\n| Rice<br><br> | <br><br> |" },
+    ["*Pepper|1 kg", "*Rice//|//"],
+  ],
+])("line ends at the end of a cell leave room to sign: %s", async (_, changes, fresh) => {
+  const { change, rows } = await desk();
+  await change(changes, "a.docx b.docx");
+  expect(await rows("b.docx")).toEqual([OLD[0], ...fresh, ...OLD.slice(2)]);
+  await change(changes, "a.docx b.docx --track Ann");
+  await change({}, "b.docx c.docx --reject Ann");
+  expect(await rows("c.docx")).toEqual(OLD);
+});
+
 test("a new row above sums that stand out looks like what they add up", async () => {
   const { change, rows, run, write } = await desk();
   write(

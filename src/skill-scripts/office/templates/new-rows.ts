@@ -92,9 +92,12 @@ function addRow(beside: Element, next: Node | null, { like, texts, tracking }: R
   return row;
 }
 
+/** Line ends behind the last words stay: they leave room, such as to sign. */
+export const withRoomBelow = (text: string): string => text.replace(/^\s+(?=\S)|[^\S\n]+$/g, "");
+
 /** Whoever copies a row names its picture, which belongs to that row alone. */
 function fill(cell: Element, given: string, tracking: Tracking | null): void {
-  const text = given.replace(MARKS, "").trim();
+  const text = withRoomBelow(given.replace(MARKS, ""));
   const lines = paragraphsIn(cell);
   const like = lines.find((one) => textOfParagraph(one).trim()) ?? lines[0];
   const line = like && addParagraph(like, text, tracking);

@@ -514,7 +514,7 @@ const NOTHING_CHANGED = refusal(
   "Nothing was written, since each phrase stands for itself, and all would be as before. To take a look off some words, mark only those that keep it, such as <1>Note:</1> on Monday.",
 );
 
-const withoutLooks = (text: string) => text.replace(/<\/?\w+>|\*/g, "");
+const withoutLooks = (text: string) => text.replace(/<(?!br>)\/?\w+>|\*/g, "");
 
 const ALL_THERE =
   "Nothing was written, since each place has the new wording already. To change one of these, name more of the words around it.";
