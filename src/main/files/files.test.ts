@@ -2494,6 +2494,40 @@ it("asks of each recipient what their list says of them, however long it is, and
   expect([first, others.at(-1), asked.some((text) => text.includes("m0@"))]).toEqual([2, 1, false]);
 });
 
+it("compares each mail of a mailing with its list, however late that is read, which happens once, and names a file that stays unread", async () => {
+  const folder = path.join(dataFolderForTest(), "home", "Festival");
+  mkdirSync(folder, { recursive: true });
+  const places = ["Acts.xlsx", "Plan.pdf"].map((name) => path.join(folder, name));
+  const [acts = "", plan = ""] = places;
+  writeFileSync(acts, await zipOf({ "xl/workbook.xml": "" }));
+  writeFileSync(plan, "%PDF-1.7");
+  const read: string[] = [];
+  readPagesWith(async function* (files) {
+    for (const file of files) {
+      read.push(path.basename(file));
+      await new Promise((end) => setTimeout(end, file === acts ? 20_000 : 100_000));
+      yield "k1@a.test\t850\nk2@a.test\t300\nk3@a.test\t420";
+    }
+  }, 5000);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const mails = ["k1@a.test", "k2@a.test"].map((to) =>
+    findUnwilling(folder, {
+      ...{ sessionId: "here", request: "Write to all acts", words: "Your fee is 580", recipients: [to] },
+      sources: [plan, acts],
+      judge: async ({ texts, statements }) =>
+        statements.map((one) => texts.list?.includes("850") === true && one.includes("than `mail` tells")),
+    }),
+  );
+  await vi.advanceTimersByTimeAsync(60_000);
+  const told = [
+    { fault: "contradicts", name: "Acts.xlsx" },
+    { fault: "uncheckedList", name: "Plan.pdf" },
+  ];
+  expect(await Promise.all(mails)).toEqual([told, told]);
+  expect(read).toEqual(["Acts.xlsx", "Plan.pdf"]);
+});
+
 it("holds a mail against a list that has only the names of those whose addresses stand in another one", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Festival");
   mkdirSync(folder, { recursive: true });

@@ -788,8 +788,8 @@ async function textOfEarlier(place: string, content: Uint8Array): Promise<readon
 }
 
 /** Empty for pictures, and for what else holds no text. */
-export async function textOf(place: string, mostChars = Infinity): Promise<string> {
+export async function textOf(place: string, mostChars = Infinity, isAwaited = false): Promise<string> {
   const stats = await lstat(place).catch(() => null);
-  const text = stats?.isFile() ? await readText({ place, stats }).catch(() => "") : "";
+  const text = stats?.isFile() ? await readText({ place, stats }, isAwaited).catch(() => "") : "";
   return firstUnits(withLocalTimes(text.replaceAll("\f", "\n").trim()), mostChars);
 }

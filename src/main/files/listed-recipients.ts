@@ -6,9 +6,12 @@ import { isPathIn } from "../../shared/engine-plugins/index.ts";
 import type { MisplacedFile } from "../../shared/records/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { realPathOf } from "../base/index.ts";
+import { realPathOf, statOrNull } from "../base/index.ts";
 import { type GivenWork, textOf } from "./given-work.ts";
 import { type JudgeInWords, tellWhy } from "./mailed-contents.ts";
+import { isAnswered } from "./page-texts.ts";
+import { beginReading } from "./phrases.ts";
+import { type FoundFile, identityIn } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
 interface Mailing extends Pick<GivenWork, "sessionId" | "request"> {
@@ -23,7 +26,8 @@ interface Mailing extends Pick<GivenWork, "sessionId" | "request"> {
 
 /**
  * Names the recipients of whom a list among the mail's sources says something against writing to them, and the list that tells them something
- * else than the mail, as the conversation's model reads it. Says so where the model gives no clear answer.
+ * else than the mail, as the conversation's model reads it. Says so where the model gives no clear answer, and where a file can't be read in
+ * time.
  */
 export async function findUnwilling(workspace: string, mailing: Mailing): Promise<MisplacedFile[]> {
   const { sessionId, request, words, recipients, sources, judge } = mailing;
@@ -38,7 +42,8 @@ export async function findUnwilling(workspace: string, mailing: Mailing): Promis
     return verdicts ?? statements.map(() => false);
   };
   const wrong = new Map<string, MisplacedFile>();
-  const asked = (await partsOfLists(open, recipients)).map(async ({ file, text, people }) => {
+  const { parts, unread } = await partsOfLists(open, recipients);
+  const asked = parts.map(async ({ file, text, people }) => {
     const names = people.map((one) => JSON.stringify(one));
     const anyone = names.join(" or ");
     const [isSaid, isOther] = await ask(text, [anyone], `\`list\` has for ${anyone} ${CONTRADICTS}`);
@@ -66,6 +71,7 @@ export async function findUnwilling(workspace: string, mailing: Mailing): Promis
     ...(found.size > 0 ? [{ ...unwilling, ...tellWhy(reasons.join("; ")) }] : []),
     ...wrong.values(),
     ...(unanswered.length > 0 ? [{ fault: "uncheckedWords" as const, name: "" }] : []),
+    ...unread.map((file) => ({ fault: "uncheckedList" as const, name: path.basename(file) })),
   ];
 }
 
@@ -83,7 +89,8 @@ const CONTRADICTS =
 
 /** A letter or an invoice has one or two addresses. */
 const FEWEST_LISTED = 3;
-const LONGEST_READ_MS = 5000;
+/** The card stands there already, but a mail that the user has allowed waits for it. */
+const LONGEST_READ_MS = 30_000;
 /** In letters: so little that no remark is passed over. */
 const MOST_IN_PART = 4000;
 /** The first lines name the columns, and say what a sign means. */
@@ -96,40 +103,91 @@ interface PartOfList {
   readonly people: readonly string[];
 }
 
+/** Also answers the files that nobody could read in time. */
 async function partsOfLists(
   files: readonly string[],
   recipients: readonly string[],
-): Promise<readonly PartOfList[]> {
+): Promise<{ readonly parts: readonly PartOfList[]; readonly unread: readonly string[] }> {
   const byAddress = new Map(
     recipients.flatMap((one) => mailAddressesIn(one).map((address) => [address, one])),
   );
-  const found: PartOfList[] = [];
-  const add = (file: string, text: string, addressesIn: (line: string) => readonly string[]) => {
-    const peopleIn = (line: string) => addressesIn(line).flatMap((one) => byAddress.get(one) ?? []);
-    found.push(...partsOf(text, peopleIn).map((part) => ({ ...part, file })));
+  const sources = await readSources(files);
+  const read = sources.flatMap(({ file, found }) => (found ? { ...found, file } : []));
+  const isList = ({ addresses }: ReadSource) => addresses.length >= FEWEST_LISTED;
+  const lists = read.filter(isList);
+  // A rota has only names, and the addresses stand in another list.
+  const namedBy = (words: readonly string[], mostLines: number) =>
+    distinct(
+      words.flatMap((word) =>
+        lists.flatMap(({ owners }) => {
+          const lines = owners.get(word) ?? [];
+          return lines.length > mostLines ? [] : lines.flat();
+        }),
+      ),
+    );
+  const rotas = read.filter((one) => !isList(one) && namedBy(one.words, 1).length >= FEWEST_LISTED);
+  const partsIn = (source: (typeof read)[number], addressesIn: (line: Line) => readonly string[]) => {
+    const peopleIn = (line: Line) => addressesIn(line).flatMap((one) => byAddress.get(one) ?? []);
+    return partsOf(source, peopleIn).map((part) => ({ ...part, file: source.file }));
   };
-  const read = async () => {
-    const owners = new Map<string, (readonly string[])[][]>();
-    const others: { readonly file: string; readonly text: string }[] = [];
-    for (const file of files) {
-      const text = await textOf(file);
-      if (mailAddressesIn(text).length < FEWEST_LISTED) others.push({ file, text });
-      else {
-        add(file, text, mailAddressesIn);
-        for (const [word, lines] of ownersOfWords(text))
-          owners.set(word, [...(owners.get(word) ?? []), lines]);
-      }
-    }
-    // A rota has only names, and the addresses stand in another list.
-    const namedIn = (text: string, mostLines: number) => {
-      const lists = wordsIn(text).flatMap((word) => owners.get(word) ?? []);
-      return distinct(lists.flatMap((lines) => (lines.length > mostLines ? [] : lines.flat())));
-    };
-    for (const { file, text } of others)
-      if (namedIn(text, 1).length >= FEWEST_LISTED) add(file, text, (line) => namedIn(line, MOST_NAMESAKES));
+  return {
+    parts: [
+      ...lists.flatMap((list) => partsIn(list, (line) => line.addresses)),
+      ...rotas.flatMap((rota) => partsIn(rota, (line) => namedBy(wordsIn(line.text), MOST_NAMESAKES))),
+    ],
+    unread: sources.flatMap(({ file, found }) => (found ? [] : file)),
   };
-  await withinTime(read(), LONGEST_READ_MS, () => undefined);
-  return [...found];
+}
+
+interface Line {
+  readonly text: string;
+  readonly addresses: readonly string[];
+}
+
+interface ReadSource {
+  readonly text: string;
+  readonly lines: readonly Line[];
+  /** Each once. */
+  readonly addresses: readonly string[];
+  readonly words: readonly string[];
+  /** By each word of a list the addresses in each of its lines. */
+  readonly owners: ReadonlyMap<string, readonly (readonly string[])[]>;
+}
+
+/** By how the files stand. A mailing asks for the same ones with each of its mails. */
+const sourcesRead = new Map<string, Promise<ReadSource | null>>();
+const MOST_KEPT = 20;
+
+/** Null for a file that could not be read in time. */
+function readSources(files: readonly string[]) {
+  const standing = files.flatMap((place) => {
+    const stats = statOrNull(place);
+    return stats ? { place, stats, key: `${identityIn(stats)}:${stats.ctimeMs}:${stats.size}` } : [];
+  });
+  beginReading(standing.filter(({ key }) => !sourcesRead.has(key)));
+  const reading = standing.map(({ key, ...file }) => {
+    const source = sourcesRead.get(key) ?? readSource(file);
+    sourcesRead.set(key, source);
+    void source.then((found) => found ?? sourcesRead.delete(key));
+    const answer = (found: ReadSource | null) => ({ file: file.place, found });
+    return withinTime(source.then(answer), LONGEST_READ_MS, () => answer(null));
+  });
+  for (const former of [...sourcesRead.keys()].slice(0, -MOST_KEPT)) sourcesRead.delete(former);
+  return Promise.all(reading);
+}
+
+async function readSource(file: FoundFile): Promise<ReadSource | null> {
+  const text = await textOf(file.place, Infinity, true);
+  return text || isAnswered(file) ? sourceOf(text) : null;
+}
+
+function sourceOf(text: string): ReadSource {
+  const lines = text.split("\n").map((line) => ({ text: line, addresses: mailAddressesIn(line) }));
+  const addresses = distinct(lines.flatMap((line) => line.addresses));
+  return {
+    ...{ text, lines, addresses, words: distinct(wordsIn(text)) },
+    owners: addresses.length < FEWEST_LISTED ? new Map() : ownersOfWords(lines),
+  };
 }
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/\p{L}{2,}/gu) ?? [];
@@ -137,30 +195,30 @@ const wordsIn = (text: string): string[] => text.toLowerCase().match(/\p{L}{2,}/
 /** "Tom S" and "Tom H" the model tells apart. A word of more lines is mostly a team or a place. */
 const MOST_NAMESAKES = 4;
 
-/** By each word of a list the addresses in each of its lines. */
-function ownersOfWords(list: string): ReadonlyMap<string, (readonly string[])[]> {
+function ownersOfWords(list: readonly Line[]): ReadSource["owners"] {
   const owners = new Map<string, (readonly string[])[]>();
-  for (const line of list.split("\n")) {
-    const addresses = mailAddressesIn(line);
-    for (const word of distinct(wordsIn(line))) {
+  for (const { text, addresses } of list)
+    for (const word of distinct(wordsIn(text))) {
       const lines = owners.get(word);
       if (lines) lines.push(addresses);
       else owners.set(word, [addresses]);
     }
-  }
   return owners;
 }
 
 /** Whole lines in their order, since a remark may stand below its person. */
-function partsOf(text: string, peopleIn: (line: string) => readonly string[]): Omit<PartOfList, "file">[] {
+function partsOf(
+  { text, lines }: ReadSource,
+  peopleIn: (line: Line) => readonly string[],
+): Omit<PartOfList, "file">[] {
   let part = { text: "", people: new Set<string>() };
   const parts = [part];
-  for (const line of text.split("\n")) {
-    if (part.text.length + line.length > MOST_IN_PART) {
+  for (const line of lines) {
+    if (part.text.length + line.text.length > MOST_IN_PART) {
       part = { text: `${text.slice(0, BEGINNING)}\n[…]\n`, people: new Set() };
       parts.push(part);
     }
-    part.text += `${line}\n`;
+    part.text += `${line.text}\n`;
     for (const person of peopleIn(line)) part.people.add(person);
   }
   return parts.flatMap(({ text, people }) => (people.size > 0 ? { text, people: [...people] } : []));

@@ -507,12 +507,24 @@ export const numbersIn = (marks: string): Set<number> =>
 const lowest = (marks: Iterable<number>, most = MOST_MARKS): number[] =>
   [...marks].sort((one, other) => one - other).slice(0, most);
 
-/** All that its reader finds in it. What takes the program for documents too long is read as for marks. */
-export async function readText(file: FoundFile): Promise<string> {
-  const { place, stats } = file;
-  const isOffice =
-    stats.size < MOST_PACKED_BYTES && readFirstBytes(place, 4).toString("latin1") === ZIP_START;
-  const whole = isOffice && (await Promise.race([textsOfPages([file])[0], untilLate()]));
+const isOffice = ({ place, stats }: FoundFile): boolean =>
+  stats.size < MOST_PACKED_BYTES && readFirstBytes(place, 4).toString("latin1") === ZIP_START;
+
+/**
+ * Has one program read all of these that take a program, since a busy machine needs seconds to start each. Pages come last: those of a
+ * scan take long.
+ */
+export function beginReading(files: readonly FoundFile[]): void {
+  textsOfPages([
+    ...files.filter((file) => !isPages(file.place) && isOffice(file)),
+    ...files.filter(areQuick),
+  ]);
+}
+
+/** All that its reader finds in it. What takes the program for documents too long is read as for marks, unless somebody waits for it. */
+export async function readText(file: FoundFile, isAwaited = false): Promise<string> {
+  const reading = isOffice(file) && textsOfPages([file])[0];
+  const whole = reading && (await (isAwaited ? reading : Promise.race([reading, untilLate()])));
   return whole || (await readForMarks(file, MOST_JUDGED_BYTES)).replaceAll(CALCULATED, "");
 }
 

@@ -94,6 +94,7 @@ export type ToldPrivate = {
  * the user has not given, and `unwilling` those of whom the user's own list says something against it. `strangers` see each other's
  * addresses, and `unwanted`, `notForThem`, `confided`, `misread`, `private` and `againstRule` are of the mail itself. `signed` is to be anonymous, and names its
  * author all the same. `weekday` names a date beside which the wrong one stands, and `endsEarly` entries of a calendar file that end before they begin.
+ * `uncheckedList` names a file that the mail was written from.
  */
 export type MisplacedFile = {
   readonly fault:
@@ -118,6 +119,7 @@ export type MisplacedFile = {
     | "weekday"
     | "endsEarly"
     | "unchecked"
+    | "uncheckedList"
     | "uncheckedPart"
     | "uncheckedWords";
   readonly name: string;

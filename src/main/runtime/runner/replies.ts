@@ -71,6 +71,7 @@ const FAULTS: Readonly<Record<MisplacedFile["fault"], string>> = {
   weekday: "names another weekday than that date has",
   endsEarly: "ends before it begins, by the calendar file",
   unchecked: "nobody could check whether its files are the right ones",
+  uncheckedList: "could not be compared with the mail",
   uncheckedPart: "is so long that nobody has checked all of it",
   uncheckedWords: "nobody could check what it says and to whom it goes",
 };
