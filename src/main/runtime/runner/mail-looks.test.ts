@@ -108,6 +108,47 @@ it.each(["", "Why?"])(
 );
 
 it.each([
+  [
+    "comes late",
+    false,
+    [
+      { fault: "unnamed", name: "new@a.test" },
+      { fault: "unwilling", name: "lena@a.test" },
+    ],
+  ],
+  ["can't be read", true, [{ fault: "uncheckedWords", name: "" }]],
+])(
+  "says on a mail's card what that could not wait for, or that it could not be checked, where the conversation %s",
+  async (_, isLost, misplaced) => {
+    dataFolderForTest();
+    const askYesOrNo = async (_id: string, { statements }: YesOrNoQuestion) =>
+      statements.map((one) => /goes to new@a\.test|something of .*lena.* that speaks against/.test(one));
+    const mailFactsOf = () => ({ neverSeen: [{ address: "new@a.test", known: "" }] });
+    const { begin, later, draftsOf } = makeRunner({}, { askYesOrNo, mailFactsOf });
+    const view = await begin("Write to them");
+    const people = ["lena@a.test,left", "li@a.test,", "wu@a.test,"].join("\n");
+    writeFileSync(path.join(WORKSPACE, "people.csv"), people);
+    const state = { status: "completed", input: { command: "cat people.csv" }, output: "" };
+    view.message("assistant", [{ type: "tool", callID: "c1", tool: "bash", state }]);
+    const readNow = view.messages;
+    view.messages = async () => {
+      // The card is there by then.
+      await new Promise((end) => setTimeout(end, 4000));
+      if (isLost) throw new Error("fetch failed");
+      return readNow();
+    };
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const metadata = { to: "lena@a.test, new@a.test", text: "Hello" };
+    view.engineSays("permission.asked", { id: "all", permission: "mail_send_mail", metadata });
+    await later(() => {
+      vi.advanceTimersByTime(500);
+      expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({ misplaced });
+    });
+  },
+);
+
+it.each([
   ["sees no fault in them", false],
   ["sees one", true],
   ["gives no answer", null],

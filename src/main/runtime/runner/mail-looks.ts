@@ -4,6 +4,7 @@ import path from "node:path";
 import { spellCorrespondents } from "../../../shared/addresses/index.ts";
 import { isPathIn } from "../../../shared/engine-plugins/index.ts";
 import type { KnownMarks, MisplacedFile } from "../../../shared/records/index.ts";
+import { withinTime } from "../../../shared/time-limit/index.ts";
 import { UNSEEN_KINDS, wordsOfMail } from "../../../shared/turn/index.ts";
 import { distinct, fieldsOf, firstNames, recordsOf, textOf } from "../../../shared/values/index.ts";
 import { realPathOf } from "../../base/index.ts";
@@ -25,7 +26,12 @@ import { failureText, log } from "./background.ts";
 import { attachedFiles } from "./file-stamps.ts";
 import { findWrongDates } from "./mail-dates.ts";
 import { attachmentsAnswered, showMailsRead } from "./mails-read.ts";
-import { doubtfulAddresses, findInFiles, readOfAddresses } from "./named-recipients.ts";
+import {
+  type DoubtfulAddresses,
+  doubtfulAddresses,
+  findInFiles,
+  readOfAddresses,
+} from "./named-recipients.ts";
 import { findMarked } from "./own-marks.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { CardFacts, PermissionSubject } from "./types.ts";
@@ -57,23 +63,30 @@ export function privateMailOf(
   return mailAnswered ? { mailAnswered } : {};
 }
 
+type Doubts = Pick<PermissionSubject, "raised" | "mistypedTo" | "readFromPicture">;
+
+/** The user waits for the card. */
+const LONGEST_LOOK_MS = 3000;
+
 export async function doubtsAboutRecipients(
   run: RunningTurn,
   subject: PermissionSubject,
-): Promise<Pick<PermissionSubject, "raised" | "mistypedTo" | "readFromPicture">> {
+): Promise<Doubts & Pick<PermissionSubject, "lateDoubts">> {
   const facts = mailFactsOf(run, subject);
   const strangers = facts?.introducesStrangers ? [{ fault: "strangers" as const, name: "" }] : [];
   const neverSeen = (facts?.neverSeen ?? []).filter(isOfModel(run, subject));
   if (neverSeen.length === 0 || !run.engine.view) return { raised: strangers };
-  const { view } = run.engine;
-  const { unnamed, mistypedTo, fromPicture } = await doubtfulAddresses(view, neverSeen, subject.subagent);
+  const looking = doubtfulAddresses(run.engine.view, neverSeen, subject.subagent);
+  const lateDoubts = looking.then((found) => found && tellDoubts(found));
+  const found = await withinTime(lateDoubts, LONGEST_LOOK_MS, () => null);
+  return found ? { ...found, raised: [...found.raised, ...strangers] } : { raised: strangers, lateDoubts };
+}
+
+function tellDoubts({ unnamed, mistypedTo, fromPicture }: DoubtfulAddresses) {
   return {
-    raised: [
-      ...unnamed.map(({ address, known }) => ({
-        ...{ fault: "unnamed" as const, name: known ? `${address} (${known}?)` : address },
-      })),
-      ...strangers,
-    ],
+    raised: unnamed.map(({ address, known }) => ({
+      ...{ fault: "unnamed" as const, name: known ? `${address} (${known}?)` : address },
+    })),
     ...(mistypedTo.length > 0 && { mistypedTo }),
     ...(fromPicture.length > 0 && {
       readFromPicture: {
@@ -315,13 +328,13 @@ export function lookForMisplaced(run: RunningTurn, requestId: string): void {
   const due = whenDue(run, requestId);
   const looking = misplacedIn(run, subject, due.signal)
     .finally(due.end)
-    .then((misplaced) => {
+    .then(({ misplaced, ...doubts }) => {
       // A file has changed since, and is looked at anew.
       if (misplacedLooks.get(requestId) !== looking) return;
       misplacedLooks.set(requestId, null);
       const pending = pendingPermissions.get(requestId);
-      if (!pending || misplaced.length === 0) return;
-      const news = { misplaced, renewedAt: Date.now() };
+      if (!pending || (misplaced.length === 0 && Object.keys(doubts).length === 0)) return;
+      const news = { ...doubts, misplaced, renewedAt: Date.now() };
       const request = { ...pending.request, payload: { ...pending.request.payload, ...news } };
       pendingPermissions.set(requestId, { ...pending, request, facts: { ...pending.facts, ...news } });
       run.ingest([request]);
@@ -356,9 +369,12 @@ function whenDue({ turn }: RunningTurn, requestId: string) {
   return { signal: due.signal, end: () => clearInterval(timer) };
 }
 
+/** With what else the card could not wait for. */
 async function misplacedIn(run: RunningTurn, subject: PermissionSubject, due: AbortSignal) {
-  const [dates, others] = await Promise.all([findWrongDates(subject), judgedIn(run, subject, due)]);
-  return [...dates, ...others];
+  const { raised = [], ...doubts } = (await subject.lateDoubts) ?? {};
+  const known = { ...subject, raised: [...raised, ...(subject.raised ?? [])] };
+  const [dates, others] = await Promise.all([findWrongDates(subject), judgedIn(run, known, due)]);
+  return { ...doubts, misplaced: [...dates, ...others] };
 }
 
 /** Without the addresses that stand in the files behind the mail, such as a form that says where it goes. */
@@ -382,17 +398,19 @@ async function stillRaised(
 }
 
 async function judgedIn(run: RunningTurn, subject: PermissionSubject, due: AbortSignal) {
-  const { input, sources, subagent } = subject;
+  const { input, subagent } = subject;
   const { view, cwd } = run.engine;
+  const [lateDoubts, lateSources] = await Promise.all([subject.lateDoubts, subject.lateSources]);
+  const sources = distinct([...(subject.sources?.keys() ?? []), ...(lateSources ?? [])]);
   const raised = await stillRaised(run, subject);
   const { to, cc, bcc, repliesTo } = addressingOf(input);
   const people = [...to, ...cc, ...bcc];
   // The lines of a list that a command has made stand nowhere in the conversation.
   const addresses = (input.bccList ? [...to, ...cc] : people).map(({ address }) => address);
   try {
-    const { mailsRead, ...found } = view
+    const { mailsRead, isWhole, ...found } = view
       ? await readOfAddresses(view, addresses, subagent)
-      : { readOfRecipients: "", writtenBefore: "", mailsRead: [] };
+      : { readOfRecipients: "", writtenBefore: "", mailsRead: [], isWhole: true };
     const attached = await readOpen(run, attachmentsAnswered(mailsRead, input));
     const known = [...mailsRead, ...attached.map(({ file, text }) => ({ place: file, text }))];
     const recipients = people.map((one) => spellCorrespondents([one]));
@@ -414,12 +432,14 @@ async function judgedIn(run: RunningTurn, subject: PermissionSubject, due: Abort
             ...mail,
             ...(people.length === 1 && together),
             words: [input.subject, input.text, input.html].map(textOf).join("\n"),
-            sources: [...(sources?.keys() ?? [])].filter((file) => file !== fieldsOf(input.bccList).path),
+            sources: sources.filter((file) => file !== fieldsOf(input.bccList).path),
           }),
     ]);
+    const isKnown = isWhole && lateDoubts !== null && lateSources !== null;
     const isTold = (one: MisplacedFile) =>
       misplaced.some(({ fault, name }) => fault === one.fault && name === one.name);
-    return [...misplaced, ...unwilling.filter((one) => !isTold(one))];
+    const others = [...unwilling, ...(isKnown ? [] : uncheckedMail({ files: [] }))];
+    return [...misplaced, ...others.filter((one) => !isTold(one))];
   } catch (error) {
     log.warn("not known whether a mail is right: %s", failureText(error));
     return uncheckedMail({ files: attachedFiles(input), raised });

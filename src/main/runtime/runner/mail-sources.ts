@@ -16,7 +16,7 @@ import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
 import { findBehind, lookAtContents, lookForMisplaced } from "./mail-looks.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { type TurnWork, turnBefore } from "./turn-before.ts";
+import { type TurnWork, turnBefore, UNKNOWN } from "./turn-before.ts";
 import type { PendingPermission, PermissionSubject } from "./types.ts";
 
 const MOST_FILES = 300;
@@ -33,17 +33,20 @@ const NO_SOURCES: Sources = new Map();
  * The user's files that the turn has read, as they stood when it wrote the mail that waits now. A list of the turn before may
  * be all that "send them" rests on, so what that has read belongs to them.
  */
-export function sourcesOfMail(run: RunningTurn): Promise<Sources> {
+export function sourcesOfMail(run: RunningTurn): Promise<Pick<PermissionSubject, "sources" | "lateSources">> {
   const looking = lookForSources(run).catch((error) => {
     log.warn("the files behind a mail were not looked for: %s", failureText(error));
-    return NO_SOURCES;
+    return { sources: NO_SOURCES, isWhole: false };
   });
-  return withinTime(looking, LONGEST_LOOK_MS, () => NO_SOURCES);
+  const lateSources = looking.then(({ sources, isWhole }) => (isWhole ? [...sources.keys()] : null));
+  const inTime = looking.then(({ sources, isWhole }) => ({ sources, ...(!isWhole && { lateSources }) }));
+  return withinTime(inTime, LONGEST_LOOK_MS, () => ({ lateSources }));
 }
 
-async function lookForSources(run: RunningTurn): Promise<Sources> {
+/** Not `isWhole` where it is not known what the turn before has read. */
+async function lookForSources(run: RunningTurn): Promise<{ sources: Sources; isWhole: boolean }> {
   const { turn, engine } = run;
-  if (!engine.view) return NO_SOURCES;
+  if (!engine.view) return { sources: NO_SOURCES, isWhole: true };
   const folder = engine.cwd ?? "";
   const before = await turnBefore(run);
   const now: TurnWork = {
@@ -76,9 +79,11 @@ async function lookForSources(run: RunningTurn): Promise<Sources> {
   const isUnseen = (file: string) => !words.includes(path.basename(file)) && isPicture(file);
   const isNewer = (file: string) =>
     changedAt(file) > (readUntil.get(file) ?? 0) && !isReadAsPdf(file) && !isUnseen(file);
-  return new Map(
-    [...stampAll(files, folder)].map(([file, stamp]) => [file, isNewer(file) ? CHANGED_BEFORE : stamp]),
-  );
+  const stamps = [...stampAll(files, folder)];
+  return {
+    sources: new Map(stamps.map(([file, stamp]) => [file, isNewer(file) ? CHANGED_BEFORE : stamp])),
+    isWhole: before !== UNKNOWN,
+  };
 }
 
 async function placesReadBy(

@@ -21,9 +21,6 @@ import { failureText, log } from "./background.ts";
 import { messagePages } from "./engine-history.ts";
 import { type MailRead, mailReadBy } from "./mails-read.ts";
 
-/** The user waits for the card. */
-const LONGEST_LOOK_MS = 3000;
-
 /** Each with one that looks nearly like it, or "". */
 type Addresses = readonly Readonly<Record<"address" | "known", string>>[];
 
@@ -48,23 +45,19 @@ interface Recipient {
   readonly isColleague?: boolean;
 }
 
-const NO_DOUBT: DoubtfulAddresses = { unnamed: [], mistypedTo: [], fromPicture: [] };
-
 /**
- * Whether the addresses have a good source in the conversation, or in the session of the sub-agent that would write to them. Nothing where
+ * Whether the addresses have a good source in the conversation, or in the session of the sub-agent that would write to them. Null where
  * that can't be found out.
  */
-export async function doubtfulAddresses(
+export const doubtfulAddresses = (
   view: EngineSessionView,
   addresses: readonly Recipient[],
   subagent = "",
-): Promise<DoubtfulAddresses> {
-  const looking = lookForSources(view, addresses, subagent).catch((error) => {
+): Promise<DoubtfulAddresses | null> =>
+  lookForSources(view, addresses, subagent).catch((error) => {
     log.warn("recipients of a mail not looked for: %s", failureText(error));
-    return NO_DOUBT;
+    return null;
   });
-  return withinTime(looking, LONGEST_LOOK_MS, () => NO_DOUBT);
-}
 
 async function lookForSources(
   view: EngineSessionView,
@@ -157,9 +150,9 @@ const MOST_READ = { ofLine: 400, ofAll: 4000 };
 
 /**
  * Of the latest line that was read with each of these addresses what is around it, as in a list, where their owner's name stands. And what
- * the user has written since, and which mails were read.
+ * the user has written since, and which mails were read. Not `isWhole` where the conversation could not be read to the end of that.
  */
-export function readOfAddresses(view: EngineSessionView, addresses: readonly string[], subagent = "") {
+export async function readOfAddresses(view: EngineSessionView, addresses: readonly string[], subagent = "") {
   const found: string[] = [];
   const written: string[] = [];
   const mailsRead: MailRead[] = [];
@@ -179,15 +172,18 @@ export function readOfAddresses(view: EngineSessionView, addresses: readonly str
       if (open.length === 0) break;
     }
   };
-  const looking = look().catch((error) =>
-    log.warn("not known whose addresses a mail has: %s", failureText(error)),
+  const isWhole = await look().then(
+    () => true,
+    (error) => {
+      log.warn("not known whose addresses a mail has: %s", failureText(error));
+      return false;
+    },
   );
-  const told = () => ({
+  return {
     readOfRecipients: firstUnits(distinct(found).join("\n"), MOST_READ.ofAll),
     writtenBefore: written.join("\n"),
-    mailsRead,
-  });
-  return withinTime(looking, LONGEST_LOOK_MS, () => undefined).then(told);
+    ...{ mailsRead, isWhole },
+  };
 }
 
 function partAround(line: string, at: number): string {

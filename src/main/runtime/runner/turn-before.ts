@@ -16,14 +16,15 @@ export interface TurnWork {
 }
 
 const PAGE_SIZE = 50;
-const UNKNOWN: TurnWork = { calls: [], attached: [], workedUntil: Number.POSITIVE_INFINITY };
+export const UNKNOWN: TurnWork = { calls: [], attached: [], workedUntil: Number.POSITIVE_INFINITY };
 
-/** Read once in a turn. Where that fails, nothing counts as done since. */
+/** Read once in a turn, as far as that succeeds. Else nothing counts as done since. */
 export function turnBefore({ turn, engine }: RunningTurn): Promise<TurnWork> {
   const { view } = engine;
   if (!view) return Promise.resolve(UNKNOWN);
   turn.before ??= workBefore(view, turn.payload.turnId ?? "").catch((error) => {
     log.warn("what the turn before has done is not known: %s", failureText(error));
+    turn.before = null;
     return UNKNOWN;
   });
   return turn.before;

@@ -174,6 +174,8 @@ export interface PermissionSubject {
   readonly raised?: CardFacts["misplaced"];
   readonly mistypedTo?: CardFacts["mistypedTo"];
   readonly readFromPicture?: CardFacts["readFromPicture"];
+  /** These three, where the card could not wait for them. Null where they can't be found out. */
+  readonly lateDoubts?: Promise<Pick<PermissionSubject, "raised" | "mistypedTo" | "readFromPicture"> | null>;
   readonly blackened?: CardFacts["blackened"];
   readonly outdated?: CardFacts["outdated"];
   readonly toldPrivate?: CardFacts["toldPrivate"];
@@ -184,6 +186,8 @@ export interface PermissionSubject {
   readonly otherMatters?: readonly number[];
   /** How the files stood from which a mail was written, without those of which its card tells already. */
   readonly sources?: ReadonlyMap<string, string>;
+  /** These files, where the card could not wait for them. Null where they can't all be found out. */
+  readonly lateSources?: Promise<readonly string[] | null>;
   readonly changedSources?: CardFacts["changedSources"];
   /** What its attached files were made from. */
   readonly madeFrom?: readonly string[];

@@ -381,7 +381,7 @@ export async function lookAtMail(
     tellTurnedPictures(run, subject),
   ]);
   if (await tellDoubtfulFiles(run, request, contents.outdated, turned)) return null;
-  const found = { ...subject, ...doubts, ...contents, otherMatters, sources, lookedAt };
+  const found = { ...subject, ...doubts, ...contents, otherMatters, ...sources, lookedAt };
   return { ...found, ...(await tellSources(run, found)) };
 }
 
