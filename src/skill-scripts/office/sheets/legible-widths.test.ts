@@ -133,6 +133,33 @@ test("a short list for the wall breaks no name for larger letters, and its colum
   expect(sheet?.getColumn(1).width).toBeLessThan(10);
 });
 
+const SHIFTS_OF_WEEKEND = ["Fri 16-20", "Fri 20-24", "Sat 10-14", "Sat 14-18", "Sat 18-23", "Sun 10-15"];
+
+test.each([
+  {
+    cells: "one name",
+    rows: ["Gate|Bess|Ravi|Joan|Sid|Mo|Lena", "Car park|Mo|Sid|Lena|Joan|Bess|Ravi"],
+    least: 140,
+  },
+  {
+    cells: "one or two names",
+    rows: [
+      "Gate|Bess, Tom H|Joan, Lena|Bess|Tom H, Ollie|Joan, Ollie|Joan",
+      "Car park|Col. Peake||Col. Peake, Sid|Sid||Jonah",
+      "First aid|Dr Shah|Dr Shah|Lena|Dr Shah|Dr Shah|Ivy, Bess",
+    ],
+    least: 115,
+  },
+])("a rota for the wall with $cells in a cell parts no name and no time for larger letters", async (one) => {
+  const columns = ["", ...SHIFTS_OF_WEEKEND].map((header) => ({ header }));
+  const rows = one.rows.map((row) => row.split("|"));
+  const rota = { name: "Rota", heading: "Volunteers", orientation: "landscape", columns, rows };
+  const [sheet] = (await madeWorkbook([rota])).workbook.worksheets;
+  const cells = [2, 3, 4, 5].flatMap((row) => columns.map((_, index) => sheet?.getCell(row, index + 1)));
+  expect(cells.filter((cell) => cell?.alignment?.wrapText).map((cell) => cell?.text)).toEqual([]);
+  expect(sheet?.pageSetup.scale).toBeGreaterThan(one.least);
+});
+
 test("names of a list that nearly fills the width of its page stay whole", async () => {
   const names = ["新华每日电讯", "三联生活周刊", "图书馆杂志", "散文", "图书情报工作", "读者", "书法"];
   const places = ["滨河", "总馆", "城东", "总馆、办公室"];

@@ -15,6 +15,7 @@ import {
   UNBROKEN,
   type WidthOf,
   widthForLines,
+  widthOfLetters,
 } from "./row-heights.ts";
 
 /** Of a page on its side, with letters of ten points. */
@@ -35,6 +36,8 @@ const BESIDE_DRAWN = 2;
 const MUCH_NARROWER = 0.85;
 /** Of letters, to be worth more lines. */
 const LITTLE_SMALLER = 0.95;
+/** The same, to part names, which are read whole. */
+const MUCH_SMALLER = 0.7;
 
 export interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -78,9 +81,9 @@ export function legibleWidths(
 }
 
 /**
- * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page, short headings and names of
- * several words where that makes them much larger, and single words only where nobody could read them else. `lettersWith` answers how large these are, or 0 where
- * there are several pages. Answers how large they get, also while all names stay whole, since a page that has room for these is the
+ * Of a sheet to hang up: its texts get more lines where that makes all letters larger on its one page, short headings where that makes
+ * them much larger, names of several words where they get nearly half as large again, and single words only where nobody could read them
+ * else. `lettersWith` answers how large these are, or 0 where there are several pages. Answers how large they get, also while all names stay whole, since a page that has room for these is the
  * better one.
  */
 export function widthsForLargeLetters(
@@ -101,14 +104,18 @@ export function widthsForLargeLetters(
   for (const [least, worthIt, enough] of [
     ["withHeadings", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
     ["withLines", MUCH_NARROWER, Number.POSITIVE_INFINITY],
-    ["withWords", MUCH_NARROWER, Number.POSITIVE_INFINITY],
+    ["withWords", MUCH_SMALLER, Number.POSITIVE_INFINITY],
     ["least", MUCH_NARROWER, LEGIBLE_SCALE],
   ] as const) {
     if (letters >= enough) break;
     if (least === "withWords" && !mayPartNames) continue;
     const each = needs.map((need) => ({ ...need, least: need[least] }));
     const tried = Array.from({ length: MAX_LINES }, (_, index) =>
-      inLines(each, index + 1).map((width, column) => widthForLines(width, each[column]?.texts ?? [])),
+      inLines(each, index + 1).map((width, column) => {
+        const { texts = [], widthForNames } = each[column] ?? {};
+        const roomy = widthForLines(width, texts);
+        return least === "least" ? roomy : (widthForNames?.(roomy, least === "withWords") ?? roomy);
+      }),
     );
     const sizes = tried.map(lettersWith);
     const largest = Math.max(...sizes);
@@ -145,7 +152,7 @@ function roomFor(
     const words = lines.flatMap((line) => (isName(line) && !/\p{Nd}/u.test(line) ? line.split(/\s+/) : line));
     return {
       ...{ text: widestOf(lines), broken, names: Math.max(broken, widestOf(names)) },
-      lines: Math.max(broken, widestOf(lines, lineOf)),
+      lines: Math.max(broken, widestOf(lines.flatMap(namesIn), lineOf)),
       words: Math.max(broken, widestOf(words, lineOf)),
       parts: Math.max(
         broken,
@@ -164,11 +171,75 @@ function roomFor(
     ...{ width, text: Math.max(heading.text, entries.text), beside },
     // Its letters are measured as large as the others.
     texts: sizeOfHeading === 1 ? texts : texts.slice(1),
+    // Somebody may want that width.
+    widthForNames: least < width ? widthForNames(texts, sizeOfHeading) : undefined,
     withNames: leastWith(heading.names, entries.names),
     withHeadings: leastWith(heading.names, entries.lines),
     withLines: leastWith(heading.parts, entries.lines),
     withWords: leastWith(heading.parts, entries.words),
     least: leastWith(heading.broken, entries.broken),
+  };
+}
+
+/** Of several in one cell, each with the sign behind it. */
+const NAMES = /[^,;،؛，；、]+[,;،؛，；、]*\s*/gu;
+/** Of a line, where office programs may begin the next one: behind a blank or a hyphen, and in Chinese anywhere. */
+const PIECES = /[!-\u2e7f]+?(?:[-–]+|(?![!-\u2e7f]))\s*|[^!-\u2e7f]\s*/gu;
+
+/** Of letters, by the width of their columns: each typeface has other ones, and a heading's are bold. */
+const SIZES_AS_DRAWN = [0.85, 0.9, 0.95, 1, 1.05, 1.1];
+
+/** The names or times in a line, or all of it where it says more than that. */
+function namesIn(line: string): readonly string[] {
+  const names = line.match(NAMES) ?? [];
+  return names.every((name) => textWidth(name.trim()) <= NAME_WIDTH)
+    ? names.map((name) => name.trim())
+    : [line];
+}
+
+/**
+ * Answers the next larger width at which no line ends within a name or a time, such as "14-18", whichever typeface a machine has. A heading
+ * of several words may be parted between them, and a name where `mayPartNames` says so.
+ */
+function widthForNames(texts: readonly string[], sizeOfHeading: number) {
+  const lines = texts.flatMap((text, row) =>
+    text.split("\n").flatMap((line) => {
+      const pieces = Array.from(line.matchAll(PIECES));
+      if (pieces.length < 2 || namesIn(line).some((name) => textWidth(name) > NAME_WIDTH)) return [];
+      const names = new Set(Array.from(line.matchAll(NAMES), ({ index }) => index));
+      const size = row === 0 ? sizeOfHeading : 1;
+      return [
+        pieces.map(({ index, 0: piece }) => ({
+          isName: names.has(index),
+          isWord: /\s$/.test(line.slice(0, index)),
+          isOfHeading: row === 0,
+          width: size * widthOfLetters(piece),
+          // A blank at the end of a line takes no room.
+          widthAtEnd: size * widthOfLetters(piece.trimEnd()),
+        })),
+      ];
+    }),
+  );
+  const areWholeIn = (room: number, mayPartNames: boolean) =>
+    lines.every((pieces) => {
+      let used = 0;
+      return pieces.every(({ isName, isWord, isOfHeading, width, widthAtEnd }) => {
+        const isNext = used > 0 && used + widthAtEnd > room;
+        used = isNext ? width : used + width;
+        return !isNext || isName || (isWord && (isOfHeading || mayPartNames));
+      });
+    });
+  const known = new Map<string, number>();
+  return (width: number, mayPartNames: boolean): number => {
+    const key = `${width} ${mayPartNames}`;
+    const found = known.get(key);
+    if (found !== undefined) return found;
+    const wider = Array.from({ length: 2 * NAME_WIDTH }, (_, more) => width + more / 2);
+    const whole = wider.find((one) =>
+      SIZES_AS_DRAWN.every((size) => areWholeIn((one - BESIDE_DRAWN) / size, mayPartNames)),
+    );
+    known.set(key, whole ?? width);
+    return whole ?? width;
   };
 }
 

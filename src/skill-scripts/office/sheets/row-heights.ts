@@ -62,7 +62,7 @@ function widthOfLetter(letter: string): number {
   return width;
 }
 
-function widthOfLetters(text: string): number {
+export function widthOfLetters(text: string): number {
   let width = 0;
   for (const letter of text) width += widthOfLetter(letter);
   return (LETTERS * width) / POINTS_PER_CHARACTER;
