@@ -29,7 +29,7 @@ export function documentFormatOf(filePath: string): DocumentFormat | null {
   }
   if (head.startsWith("\xd0\xcf\x11\xe0\xa1\xb1\x1a\xe1")) return "compound";
   if (head.startsWith("{\\rtf")) return "richText";
-  if (head.startsWith("II*\0") || head.startsWith("MM\0*")) return "fax";
+  if (/^(?:II[*+]\0|MM\0[*+])/.test(head)) return "fax";
   if (PICTURES.test(head) || PHONE_PHOTO.test(head)) return "picture";
   // One that doesn't compress its files shows their marks.
   if (archiveFormatOf(head)) return null;

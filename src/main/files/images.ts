@@ -1,4 +1,5 @@
 import { readFile, stat } from "node:fs/promises";
+import { pagesOfScan, sizeWithin } from "../../shared/scan-pages/index.ts";
 import { isArchiveFilePath } from "./archive-format.ts";
 import { extensionOf, imageMimeType, isImageExtension } from "./file-kinds.ts";
 import { COPY_INTO_STAGING_MAX_BYTES } from "./limits.ts";
@@ -43,6 +44,12 @@ export async function getThumbnail(filePath: string): Promise<string | null> {
 
 export const dataUrl = ({ type, bytes }: Picture) => `data:${type};base64,${bytes.toString("base64")}`;
 
+/** The model is sent one picture, and models take no such files. */
+const noteOnPages = (pages: number) =>
+  pages > 1
+    ? `[Tovix: This file has ${pages} pages, and you see the first one. To look at all of them, draw them with Tovix's render_document.cjs; to read them, use \`node "$TOVIX_EXTRACT_SCRIPT" --text FILE\`.]`
+    : "";
+
 /**
  * Upright, and no larger than the engine sends it; null for a picture that is so already, or that cannot be read. The engine
  * makes a photo smaller in seconds, in which no other conversation goes on, and forgets that it was stored on its side.
@@ -50,15 +57,18 @@ export const dataUrl = ({ type, bytes }: Picture) => `data:${type};base64,${byte
 export async function pictureForModel(image: Buffer): Promise<PictureForModel | null> {
   try {
     const { default: sharp } = await import("sharp");
+    const pages = pagesOfScan(image);
+    const [first] = pages;
     const { autoOrient, orientation = 1, format } = await sharp(image).metadata();
     const fits = (bytes: Buffer) => (bytes.length * 4) / 3 <= MOST_PICTURE_BYTES;
     const isSmall = Math.max(autoOrient.width, autoOrient.height) <= MOST_PICTURE_PIXELS && fits(image);
-    if (isSmall && orientation === 1) return null;
-    const limits = { fit: "inside", withoutEnlargement: true } as const;
-    const fitting = sharp(image).autoOrient().resize(MOST_PICTURE_PIXELS, MOST_PICTURE_PIXELS, limits);
+    if (isSmall && orientation === 1 && !first) return null;
+    const upright = sharp(image, { page: first?.page ?? 0 }).autoOrient();
+    const fitting = upright.resize(sizeWithin(first, MOST_PICTURE_PIXELS));
     // A page of text stays sharp, and a photo does not take many times its size to send.
     const png = format === "jpeg" ? null : await fitting.clone().png().toBuffer();
-    const note = noteOnReduction(autoOrient);
+    const told = [noteOnReduction(first ?? autoOrient), noteOnPages(pages.length)].filter(Boolean);
+    const note = told.length > 0 && { note: told.join("\n") };
     if (png && fits(png)) return { type: "image/png", bytes: png, ...note };
     // In a long conversation each request carries all photos.
     const jpeg = fitting.flatten({ background: "#ffffff" }).jpeg({ quality: isSmall ? 92 : 80 });
@@ -68,15 +78,14 @@ export async function pictureForModel(image: Buffer): Promise<PictureForModel | 
   }
 }
 
-function noteOnReduction({ width, height }: Readonly<Record<"width" | "height", number>>): { note?: string } {
+function noteOnReduction({ width, height }: Readonly<Record<"width" | "height", number>>): string {
   const reduction = Math.max(width, height) / MOST_PICTURE_PIXELS;
-  if (reduction < TOLD_REDUCTION) return {};
+  if (reduction < TOLD_REDUCTION) return "";
   const [shownWidth, shownHeight] = [width, height].map((side) => Math.round(side / reduction));
-  return {
-    note:
-      `[Tovix: This picture is ${width} × ${height} pixels large, and you see it at ${shownWidth} × ${shownHeight}. Small letters and what is cut off at an edge can't be judged like that. ` +
-      'To look at a part in full size, cut it out in a `.cjs` script with `require("sharp")(FILE).autoOrient().extract({ left, top, width, height }).toFile(PART)`, and `read` that.]',
-  };
+  return (
+    `[Tovix: This picture is ${width} × ${height} pixels large, and you see it at ${shownWidth} × ${shownHeight}. Small letters and what is cut off at an edge can't be judged like that. ` +
+    'To look at a part in full size, cut it out in a `.cjs` script with `require("sharp")(FILE).autoOrient().extract({ left, top, width, height }).toFile(PART)`, and `read` that.]'
+  );
 }
 
 export async function getDimensions(filePath: string): Promise<{ width: number; height: number } | null> {

@@ -8,6 +8,7 @@ import { PDFDocument } from "pdf-lib";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { photosIn } from "../../shared/pdf-objects/index.ts";
+import { scanOf } from "../../shared/testing/scans.ts";
 import type { Command } from "../base/index.ts";
 import { lacksPrograms, runCommand, scratchFolder } from "../base/testing/index.ts";
 import { convertDocument } from "./convert-document.ts";
@@ -107,7 +108,10 @@ test.skipIf(lacksPrograms("chromium"))(
     const page = (rest: string) =>
       `<meta charset="utf-8"><title>Labels</title><style>@page { size: 100mm 50mm; margin: 0 } body { margin: 0 } div { height: 25mm }</style>${label.repeat(4)}${rest}`;
     writeFileSync(at("a.html"), page(""));
-    writeFileSync(at("b.htm"), page('<p>\u0379</p><img src="logo.png"><img src="https://a.example/b.png">'));
+    const shown = ["logo.png", "https://a.example/b.png", "scan.tif", "drawn.svg"];
+    writeFileSync(at("b.htm"), page(`<p>\u0379</p>${shown.map((name) => `<img src="${name}">`).join("")}`));
+    writeFileSync(at("scan.tif"), scanOf([{ width: 80, height: 60 }]));
+    writeFileSync(at("drawn.svg"), '<svg xmlns="http://www.w3.org/2000/svg"><path d="M0 0h9v9"/></svg>');
     const env = { ...process.env, TOVIX_SHELL_BROWSER: "/usr/bin/chromium" };
     expect(await run(convertDocument, "a.html a.pdf", env)).toEqual({
       ...{ ok: true, output: at("a.pdf"), title: "Labels" },
@@ -120,7 +124,7 @@ test.skipIf(lacksPrograms("chromium"))(
     expect(await run(convertDocument, "b.htm b.pdf", env)).toMatchObject({
       lettersToCheck: expect.stringContaining("\u0379"),
       notLoaded: {
-        parts: expect.arrayContaining([expect.stringContaining("logo.png"), "https://a.example/b.png"]),
+        parts: shown.slice(0, 3).map((name) => expect.stringContaining(name)),
       },
     });
     const forPrint = sharp({ create: { width: 9, height: 9, channels: 3, background: "red" } });

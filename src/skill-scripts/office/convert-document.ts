@@ -14,6 +14,7 @@ import { chosenTypeface, typefaceToCheck } from "./pdf/other-typeface.ts";
 import { withoutPageNumbers } from "./pdf/own-page-numbers.ts";
 import { withoutProperties } from "./pdf/own-properties.ts";
 import { pageEndsToCheck, pagesOf } from "./pdf/page-ends.ts";
+import { pdfOfPhoto } from "./pdf/photo-pages.ts";
 import { textLeftOut, textsToPrint } from "./pdf/text-left-out.ts";
 import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
@@ -113,15 +114,18 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
         : { content: await readDocument(source), stillWhole: [] };
     const content = call.options.unnumbered ? await withoutPageNumbers(whole) : whole;
     // LibreOffice would print the source of a mail, and a web page without most of its layout.
-    const print = MAILS.includes(from)
-      ? extensionOf(output) === ".pdf"
-        ? { ...(await printMail(source, call.env)), from: ".pdf", isMade: true }
-        : { ...(await wordFileOfMail(source, call.env)), from: ".docx" }
-      : WEB_PAGES.includes(from) && extensionOf(output) === ".pdf"
-        ? { ...(await printWebPage(source, output, call.env)), from: ".pdf", isMade: true }
-        : isDelimitedTable(from, content)
-          ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
-          : await forPrint(content, { from, to: extensionOf(output) });
+    const photo = extensionOf(output) === ".pdf" && (await pdfOfPhoto(source, call.cwd));
+    const print = photo
+      ? { content: photo, toCheck: {}, from: ".pdf", isMade: true }
+      : MAILS.includes(from)
+        ? extensionOf(output) === ".pdf"
+          ? { ...(await printMail(source, call.env)), from: ".pdf", isMade: true }
+          : { ...(await wordFileOfMail(source, call.env)), from: ".docx" }
+        : WEB_PAGES.includes(from) && extensionOf(output) === ".pdf"
+          ? { ...(await printWebPage(source, output, call.env)), from: ".pdf", isMade: true }
+          : isDelimitedTable(from, content)
+            ? { ...(await workbookOfTable(source, content)), from: ".xlsx", isMade: true }
+            : await forPrint(content, { from, to: extensionOf(output) });
     if (extensionOf(output) === ".xls") await mustFitOldWorkbook(print.content, source);
     const isShown = extensionOf(output) === ".pdf" && [".docx", ".pptx"].includes(from);
     const toCheck = {

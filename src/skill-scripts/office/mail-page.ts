@@ -70,6 +70,9 @@ interface PictureOfMail {
 const PICTURES_LEFT_OUT =
   'These pictures stand in the text of the mail, and the page has only their names, since they could not be read. Where one matters, save it with "$TOVIX_EXTRACT_SCRIPT" --attachments and add it as a page.';
 
+const PAGES_LEFT_OUT =
+  'These scans or faxes stand in the text of the mail, and of each only its first page is shown. Save them with "$TOVIX_EXTRACT_SCRIPT" --attachments, and add them whole with `merge` of edit_pdf.cjs.';
+
 const CUT_OFF =
   "The mail is much wider than the paper, and the page lacks what stands on its right. Tell the user, or add that from the mail's text.";
 
@@ -239,7 +242,11 @@ async function readMail(file: string, env: Environment) {
       return text.trim() ? [[label, name === "Date" ? dateInWords(text, locale) : text]] : [];
     });
     const files = pictures.filter(({ picture }) => !picture).map(({ name }) => name);
-    const toCheck = files.length > 0 ? { picturesLeftOut: { files, note: PICTURES_LEFT_OUT } } : {};
+    const scans = pictures.filter(({ picture }) => picture?.isFirstOf).map(({ name }) => name);
+    const toCheck = {
+      ...(files.length > 0 && { picturesLeftOut: { files, note: PICTURES_LEFT_OUT } }),
+      ...(scans.length > 0 && { pagesLeftOut: { files: scans, note: PAGES_LEFT_OUT } }),
+    };
     return { mail, head, pictures, toCheck };
   } finally {
     await rm(folder, { recursive: true, force: true });

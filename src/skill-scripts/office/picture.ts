@@ -5,6 +5,7 @@ import { createRequire } from "node:module";
 import path from "node:path";
 import { promisify } from "node:util";
 import type { OutputInfo } from "sharp";
+import { pagesOfScan, type ScanPage, sizeWithin } from "../../shared/scan-pages/index.ts";
 import { decodePercents } from "../../shared/values/index.ts";
 import { errorText } from "../base/index.ts";
 import { refusal } from "./office-call.ts";
@@ -42,6 +43,9 @@ export const sharp = (): typeof import("sharp").default => createRequire(import.
 
 export const COLOURS_OF_SCREEN = "colours of a screen (RGB), of those for a printer (CMYK)";
 
+const FIRST_PAGE_ALONE = (pages: number) =>
+  `only the first of its ${pages} pages; render_document.cjs makes a picture of each`;
+
 const TURNED_UPRIGHT = "turned, so that its words stand upright";
 
 export interface Picture {
@@ -52,6 +56,8 @@ export interface Picture {
   readonly height: number;
   /** Where it lost pixels or colours, what it has and had, and whether it was turned. */
   readonly changed?: string;
+  /** Of a scan or fax with so many pages, it is the first alone. */
+  readonly isFirstOf?: number;
   /** The text gives its width. */
   readonly isSized?: boolean;
   /** Ink on paper: what it is laid on shows through. */
@@ -96,14 +102,18 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
     const scale = isMeasured ? PRINT_DPI / SCREEN_DPI : SVG_SCALE;
     return { type, data, width: info.width / scale, height: info.height / scale };
   }
-  const content = isFromPhone ? await jpegOfPhonePhoto(file) : await readFile(file);
-  const { autoOrient, density = 0, space } = await sharp()(content).metadata().catch(unreadable);
   // The page that it fills is turned itself. What is no photo may have such words by intention, as a chart does.
-  const turn = type === "jpg" && !inches ? await turnOf(file) : 0;
+  const turning = type === "jpg" && !inches ? turnOf(file) : 0;
+  const stored = isFromPhone ? await jpegOfPhonePhoto(file) : await readFile(file);
+  const scanned = pagesOfScan(stored);
+  const content = scanned[0] ? await firstPageOf(stored, scanned[0]).catch(unreadable) : stored;
+  const { autoOrient, density = 0, space } = await sharp()(content).metadata().catch(unreadable);
+  const turn = await turning;
   const { width, height } = turn % 180 ? { width: autoOrient.height, height: autoOrient.width } : autoOrient;
   const most = inches ? MAX_EDGE_OF_LIGHT : undefined;
   const { data, info } = await packed(content, type, most, undefined, turn).catch(unreadable);
   const changes = [
+    ...(scanned.length > 1 ? [FIRST_PAGE_ALONE(scanned.length)] : []),
     ...(Math.max(width, height) > Math.max(info.width, info.height)
       ? [`${info.width} × ${info.height} pixels, of ${width} × ${height}`]
       : []),
@@ -118,7 +128,21 @@ export async function loadPicture(name: string, source: string, cwd: string, inc
     width: width * shown,
     height: height * shown,
     ...(changes.length > 0 && { changed: changes.join("; ") }),
+    ...(scanned.length > 1 && { isFirstOf: scanned.length }),
   };
+}
+
+/** By itself, and with square dots. */
+async function firstPageOf(scan: Buffer, first: ScanPage): Promise<Buffer> {
+  const { page, stored, width, height, dotsPerInch } = first;
+  const hasSquareDots = width * height === stored.width * stored.height;
+  if (page === 0 && hasSquareDots) return scan;
+  return await sharp()(scan, { page, unlimited: true })
+    .autoOrient()
+    .resize(sizeWithin(first, MAX_EDGE_OF_LIGHT))
+    .withMetadata(dotsPerInch > 0 ? { density: dotsPerInch } : {})
+    .png()
+    .toBuffer();
 }
 
 /** What the agent must know of those that lost pixels or colours, or were turned. */

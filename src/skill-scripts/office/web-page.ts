@@ -26,7 +26,13 @@ import { svgWithLanguages } from "./svg-words.ts";
 export const WEB_PAGES = [".html", ".htm"];
 
 const NOT_LOADED =
-  "The PDF lacks these parts of the page, such as pictures or typefaces. Nothing is loaded from the internet: save what is needed beside the page, and name that file there.";
+  "The PDF lacks these parts of the page, such as pictures or typefaces. Nothing is loaded from the internet: save what is needed beside the page, and name that file there. A scan in TIFF is no picture to a browser: name those there that render_document.cjs makes of its pages.";
+
+/** Of files that are there. Others are named as their requests fail. */
+const UNREADABLE_PICTURES = `Array.from(document.images)
+  .filter((one) => one.complete && !one.naturalWidth)
+  .map((one) => one.currentSrc)
+  .filter((address) => address.startsWith("file:"))`;
 
 const IN_RGB =
   'A browser prints all in the colours of a screen, words too. For a printer that wants CMYK, edit_pdf.cjs keeps the inks of a CMYK JPEG: `merge` it onto a page of its own, as with --paper 54x90, and `stamp` words and further pictures on that, coloured ones with their inks in percent, as in "color": [0, 90, 80, 0].';
@@ -65,6 +71,7 @@ export async function printWebPage(
     const letters = lettersMissing(await page.evaluate(lettersShownAsBoxes));
     await keepOrder(page);
     await page.emulateMedia({ media: "print" });
+    for (const picture of await page.evaluate<string[]>(UNREADABLE_PICTURES)) notLoaded.add(picture);
     const texts = await page.evaluate(shownTexts);
     const sizes = await page.evaluate(askedPageSizes).catch(() => []);
     await page.evaluate(keepNumbersWhole, NUMBER_IN_GROUPS);

@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
+import { pagesOfScan, type ScanPage, sizeWithin } from "../../../shared/scan-pages/index.ts";
 import { withinTime } from "../../../shared/time-limit/index.ts";
 import { isPhonePhoto } from "../document-format.ts";
 import { tellScanProgress } from "../scan-progress.ts";
@@ -190,21 +191,18 @@ async function pictureIn(filePath: string): Promise<Buffer> {
 }
 
 /** As it was taken, and no larger than the recogniser takes it. */
-async function drawn(picture: Buffer, page = 0): Promise<Buffer> {
+async function drawn(
+  picture: Buffer,
+  scanned: ScanPage | undefined = pagesOfScan(picture)[0],
+): Promise<Buffer> {
   const { default: sharp } = await import("sharp");
-  const limits = {
-    width: MAX_EDGE_PIXELS,
-    height: MAX_EDGE_PIXELS,
-    fit: "inside",
-    withoutEnlargement: true,
-  } as const;
-  const upright = sharp(picture, { page }).rotate().resize(limits);
-  return await upright.flatten({ background: "#ffffff" }).png(UNPACKED).toBuffer();
+  const upright = sharp(picture, { page: scanned?.page ?? 0 }).rotate();
+  const sized = upright.resize(sizeWithin(scanned, MAX_EDGE_PIXELS));
+  return await sized.flatten({ background: "#ffffff" }).png(UNPACKED).toBuffer();
 }
 
 /** A fax or a scan that was saved as TIFF may have many pages. */
 export async function readImage(filePath: string): Promise<Reading> {
-  const { default: sharp } = await import("sharp");
   const file = nextFile();
   const given = await pictureIn(filePath);
   // The decoder does not know bitmaps, and the recogniser does.
@@ -212,8 +210,8 @@ export async function readImage(filePath: string): Promise<Reading> {
   const decode = () => withRecognizer(file, (recognizer) => recognizer.decode(given));
   const bytes = isBitmap ? await beforeSecond(LAST_END_SECONDS, decode()) : given;
   if (!bytes) return { text: ourWords(LATE_PICTURE), unread: "picture" };
-  const { pages = 1, format } = await sharp(bytes).metadata();
-  const count = format === "tiff" ? pages : 1;
+  const pages = pagesOfScan(bytes);
+  const count = Math.max(1, pages.length);
   const texts: string[] = [];
   const unread: number[] = [];
   let wasLate = false;
@@ -225,7 +223,7 @@ export async function readImage(filePath: string): Promise<Reading> {
     const isReadTwice = hasTimeForSecond();
     areReadTwice &&= isReadTwice;
     const read = async () =>
-      readPicture(file, await drawn(bytes, page), USUAL_DPI, isReadTwice, isReadToJudge());
+      readPicture(file, await drawn(bytes, pages[page]), USUAL_DPI, isReadTwice, isReadToJudge());
     const text = isLate ? undefined : await (count > 1 ? unlessItFails(read()) : read());
     if (text === null || text === undefined) unread.push(page + 1);
     wasLate ||= text === undefined;

@@ -4,6 +4,7 @@ import path from "node:path";
 import sharp from "sharp";
 import { expect, it, onTestFinished } from "vitest";
 import { TOOL_GATE_VARIABLE } from "../../../shared/engine-plugins/index.ts";
+import { scanOf } from "../../../shared/testing/scans.ts";
 import { fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { followPrivatePlaces } from "../../files/index.ts";
@@ -41,6 +42,19 @@ it("makes a large scan smaller for the model, and tells it where it can't read t
   expect((await ask({ picture: `data:image/png;base64,${poster}` })).message).toContain(
     "1080 × 7000 pixels large, and you see it at 309 × 2000",
   );
+});
+
+it("shows the model the first page of a fax as a picture that it takes, and tells it of the others", async () => {
+  dataFolderForTest();
+  const ask = await openGate();
+  const fax = scanOf([
+    { width: 800, height: 500, across: 200, down: 100 },
+    { width: 800, height: 1000 },
+  ]);
+  const { picture, message } = await ask({ picture: `data:image/tiff;base64,${fax.toString("base64")}` });
+  const sent = Buffer.from(textOf(picture).split(",")[1] ?? "", "base64");
+  expect(await sharp(sent).metadata()).toMatchObject({ format: "png", width: 800, height: 1000 });
+  expect(message).toContain("has 2 pages");
 });
 
 it("names many lists without what became private by their folder and columns, once", async () => {

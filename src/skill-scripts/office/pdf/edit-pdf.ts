@@ -41,7 +41,15 @@ import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
 import { unsign } from "./own-properties.ts";
 import { dropPhotoNotes } from "./photo-notes.ts";
-import { addPhoto, loadPhoto, type PaperInPoints, PHOTOS } from "./photo-pages.ts";
+import {
+  addPhoto,
+  isScan,
+  loadPhoto,
+  type PaperInPoints,
+  PHOTOS,
+  type Print,
+  pdfOfScan,
+} from "./photo-pages.ts";
 import { makeSearchable } from "./searchable-pdf.ts";
 import { folderOfPictures, openPdf } from "./shown-pages.ts";
 import { shrink } from "./smaller-pdf.ts";
@@ -88,7 +96,7 @@ const WHITE_BESIDE = 3;
 const BLANK_PAGE = [-1, -1] as const;
 
 const FORMS = [
-  "merge A.pdf B.pdf PHOTO.jpg ... OUTPUT.pdf [--duplex]",
+  "merge A.pdf PHOTO.jpg FAX.tif ... OUTPUT.pdf [--duplex]",
   "merge PHOTO.jpg OUTPUT.pdf [--paper A3]",
   "pages FILE.pdf 1,4-6 OUTPUT.pdf",
   "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
@@ -197,23 +205,32 @@ async function merge(call: OfficeCall) {
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   const pictures: [name: string, picture: Picture][] = [];
-  const sources: (WholePhoto | Picture | Awaited<ReturnType<typeof loadPdf>>)[] = [];
+  const sources: (WholePhoto | Picture | Awaited<ReturnType<typeof loadPdf>> | { scan: string })[] = [];
   while (call.wordsLeft > 1) {
     const file = call.input(".pdf", ".svg", ...PHOTOS);
+    if (PHOTOS.includes(extensionOf(file)) && (await isScan(file))) {
+      sources.push({ scan: file });
+      continue;
+    }
     if (extensionOf(file) === ".pdf") {
       sources.push(await loadPdf(file, call.env));
       continue;
     }
     const photo = await loadPhoto(file, call.cwd, asked ?? inPoints(PAPERS[usualPaper()]));
-    if (!("jpeg" in photo)) pictures.push([path.basename(file), photo]);
+    if (!("packed" in photo)) pictures.push([path.basename(file), photo]);
     sources.push(photo);
   }
   const paper = asked ?? paperOf(sources.flatMap((source) => ("pdf" in source ? source.pdf.getPages() : [])));
   const until = Date.now() + 1000 * MOST_SEARCH_SECONDS;
-  const turns = await turnsOfPhotos(call);
+  const scans = sources.flatMap((source) => ("scan" in source ? source.scan : []));
+  const turns = await turnsOfPhotos(call, scans);
   const turned = [...turns.keys()].map((file) => path.basename(file));
   const taken: (readonly [source: number, page: number])[] = [];
   const picturePages: string[] = [];
+  // A named paper and inks are mostly for a printer.
+  const tellPrint = (name: string, { dpi, colours }: Print) => {
+    if (asked || colours === "CMYK" || dpi < LEAST_DPI) picturePages.push(`${name}: ${dpi} dpi, ${colours}`);
+  };
   for (const [index, source] of sources.entries()) {
     const last = merged.getPages().at(-1);
     if (call.options.duplex && last && merged.getPageCount() % 2) {
@@ -221,17 +238,18 @@ async function merge(call: OfficeCall) {
       merged.addPage([width, height]).setRotation(last.getRotation());
       taken.push(BLANK_PAGE);
     }
-    if (!("pdf" in source)) {
-      const { page, dpi, colours } = await addPhoto(merged, source, paper);
+    const name = path.basename(call.inputs[index] ?? "");
+    if ("width" in source) {
+      const { page, ...print } = await addPhoto(merged, source, paper);
       page.setRotation(degrees(turns.get(call.inputs[index] ?? "") ?? 0));
-      // A named paper and inks are mostly for a printer.
-      if (asked || colours === "CMYK" || dpi < LEAST_DPI)
-        picturePages.push(`${path.basename(call.inputs[index] ?? "")}: ${dpi} dpi, ${colours}`);
+      tellPrint(name, print);
       taken.push([index, 0]);
       continue;
     }
-    const { pdf, content } = source;
-    const name = path.basename(call.inputs[index] ?? "");
+    const { pdf, content, prints } =
+      "scan" in source ? await pdfOfScan(source.scan, paper) : { ...source, prints: [] };
+    for (const [page, print] of prints.entries())
+      tellPrint(prints.length > 1 ? `${name}, page ${page + 1}` : name, print);
     turned.push(...(await turnScans(pdf, content, call.env, until)).map((page) => `${name}, page ${page}`));
     const pages = pdf.getPageIndices();
     for (const page of pages) taken.push([index, page]);
@@ -250,9 +268,12 @@ async function merge(call: OfficeCall) {
   };
 }
 
-/** In degrees, of photos whose words don't stand upright. A drawing may have such words by intention. */
-async function turnsOfPhotos({ inputs, env }: OfficeCall): Promise<Map<string, number>> {
-  const photos = inputs.filter((file) => PHOTOS.includes(extensionOf(file)));
+/** In degrees, of photos whose words don't stand upright. Of scans, each page is looked at by itself. A drawing may have such words by intention. */
+async function turnsOfPhotos(
+  { inputs, env }: OfficeCall,
+  scans: readonly string[],
+): Promise<Map<string, number>> {
+  const photos = inputs.filter((file) => PHOTOS.includes(extensionOf(file)) && !scans.includes(file));
   const turns = await turnsOf(photos, env);
   return new Map(photos.flatMap((file, index) => (turns[index] ? [[file, turns[index]]] : [])));
 }
@@ -412,7 +433,7 @@ async function stamp(call: OfficeCall) {
 /** What a printer gets as it is. The library that draws knows such inks only upright, and as most programs store them. */
 async function jpegInInks(file: string): Promise<Buffer | undefined> {
   const photo = await wholePhoto(file);
-  return photo?.channels === 4 && photo.isInverted && photo.orientation === 1 ? photo.jpeg : undefined;
+  return photo?.channels === 4 && photo.isInverted && photo.orientation === 1 ? photo.packed : undefined;
 }
 
 /** Of inks, about what a screen shows. */

@@ -1,5 +1,6 @@
-/* A JPEG stands in a PDF as it is: with all its pixels, and in its own colours, which a printer may need. */
+/* A JPEG stands in a PDF as it is: with all its pixels, and in its own colours, which a printer may need. So does a page of a scan. */
 import { readFile } from "node:fs/promises";
+import { deflateSync } from "node:zlib";
 import {
   concatTransformationMatrix,
   drawObject,
@@ -7,11 +8,13 @@ import {
   popGraphicsState,
   pushGraphicsState,
 } from "pdf-lib";
+import type { ScanPage } from "../../../shared/scan-pages/index.ts";
 import { sharp } from "../picture.ts";
 
 export interface WholePhoto {
-  /** Without what stands beside the picture, such as where it was taken. */
-  readonly jpeg: Buffer;
+  /** A JPEG without what stands beside the picture, such as where it was taken. Where a dot has one bit, those are deflated. */
+  readonly packed: Buffer;
+  readonly bits: 1 | 8;
   /** Of its rows and columns, which may lie on their side. */
   readonly stored: { readonly width: number; readonly height: number };
   /** As it is shown. */
@@ -27,24 +30,30 @@ const [SCAN, END, JFIF, ADOBE, COMMENT] = [0xda, 0xd9, 0xe0, 0xee, 0xfe];
 /** Plain, and in several steps. Not every program shows the others in a PDF. */
 const FRAMES = [0xc0, 0xc2];
 const SPACES = { 1: "DeviceGray", 3: "DeviceRGB", 4: "DeviceCMYK" } as const;
+/** Of scans. All others become those of a screen. */
+const OWN_COLOURS: Readonly<Record<string, string>> = { cmyk: "cmyk", "b-w": "b-w", grey16: "b-w" };
+/** Its small letters stay clear. */
+const SCAN_QUALITY = 90;
 /** As a profile names them. */
 const PROFILED: Readonly<Record<number, string>> = { 1: "GRAY", 3: "RGB " };
 
 /** Null for any other picture, and for a damaged one. */
 export async function wholePhoto(file: string): Promise<WholePhoto | null> {
-  if (!/\.jpe?g$/i.test(file)) return null;
-  const content = await readFile(file);
+  return /\.jpe?g$/i.test(file) ? await wholeJpeg(await readFile(file)) : null;
+}
+
+async function wholeJpeg(content: Buffer): Promise<WholePhoto | null> {
   const parts = partsOf(content);
   const about = await sharp()(content)
     .metadata()
     .catch(() => null);
   const channels = about?.channels;
-  const jpeg = withoutNotes(content);
-  if (!jpeg || !parts?.some(({ marker }) => FRAMES.includes(marker)) || !about) return null;
+  const packed = withoutNotes(content);
+  if (!packed || !parts?.some(({ marker }) => FRAMES.includes(marker)) || !about) return null;
   if (channels !== 1 && channels !== 3 && channels !== 4) return null;
   const isProfiled = about.icc?.toString("latin1", 16, 20) === PROFILED[channels];
   return {
-    jpeg,
+    ...{ packed, bits: 8 },
     stored: { width: about.width, height: about.height },
     ...about.autoOrient,
     orientation: about.orientation ?? 1,
@@ -53,6 +62,41 @@ export async function wholePhoto(file: string): Promise<WholePhoto | null> {
     profile: isProfiled ? about.icc : undefined,
     isInverted: channels === 4 && parts.some(({ marker }) => marker === ADOBE),
   };
+}
+
+/** Null for one that can't be read. Of a long scan, only this page is unpacked. */
+export async function wholePageOfScan(file: string, scanned: ScanPage): Promise<WholePhoto | null> {
+  const { page, stored, width, height, orientation, isBlackAndWhite } = scanned;
+  const shown = { stored, width, height, orientation };
+  const image = sharp()(file, { page, unlimited: true });
+  try {
+    if (isBlackAndWhite) {
+      const dots = await image.toColourspace("b-w").raw().toBuffer();
+      const packed = deflateSync(bitsOf(dots, stored.width));
+      return { ...{ packed, bits: 1 }, ...shown, channels: 1, profile: undefined, isInverted: false };
+    }
+    const { space = "srgb", hasAlpha } = await image.metadata();
+    const own = OWN_COLOURS[space];
+    const inOwn = own ? image.pipelineColourspace(own).toColourspace(own) : image;
+    const onPaper = hasAlpha ? inOwn.flatten({ background: "white" }) : inOwn;
+    const photo = await wholeJpeg(await onPaper.keepIccProfile().jpeg({ quality: SCAN_QUALITY }).toBuffer());
+    return photo && { ...photo, ...shown };
+  } catch {
+    return null;
+  }
+}
+
+/** Each row begins with a new byte. */
+function bitsOf(dots: Uint8Array, width: number): Uint8Array {
+  const rowBytes = Math.ceil(width / 8);
+  const bits = new Uint8Array(rowBytes * (dots.length / width));
+  for (let place = 0; place < dots.length; place += 1) {
+    if (!dots[place]) continue;
+    const column = place % width;
+    const byte = rowBytes * Math.floor(place / width) + (column >> 3);
+    bits[byte] = (bits[byte] ?? 0) | (128 >> (column & 7));
+  }
+  return bits;
 }
 
 const isNote = (marker: number) =>
@@ -109,10 +153,11 @@ interface Box {
 
 export function drawWhole(page: PDFPage, photo: WholePhoto, box: Box): void {
   const { context } = page.doc;
-  const { jpeg, stored, channels, profile, isInverted } = photo;
+  const { packed, bits, stored, channels, profile, isInverted } = photo;
   const space = SPACES[channels];
-  const picture = context.stream(jpeg, {
-    ...{ Type: "XObject", Subtype: "Image", Filter: "DCTDecode", BitsPerComponent: 8 },
+  const picture = context.stream(packed, {
+    ...{ Type: "XObject", Subtype: "Image", BitsPerComponent: bits },
+    Filter: bits === 1 ? "FlateDecode" : "DCTDecode",
     ...{ Width: stored.width, Height: stored.height },
     ColorSpace: profile
       ? ["ICCBased", context.register(context.flateStream(profile, { N: channels, Alternate: space }))]

@@ -6,7 +6,7 @@ import { distinct } from "../../../shared/values/index.ts";
 import { type OfficeCall, readJson, refusal, writeChanged } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { dropLeftovers } from "../package-links.ts";
-import { loadPicture } from "../picture.ts";
+import { loadPicture, toldChanges } from "../picture.ts";
 import { shortList } from "../short-list.ts";
 import { writeNumbersAsNamed } from "../templates/numbers-as-read.ts";
 import { numbersWithBlanks } from "../templates/numbers-turned.ts";
@@ -65,6 +65,12 @@ export async function changeSlides(call: OfficeCall, source: string): Promise<ob
   const before = new Map<Element, string>();
   const left = new Map<string, string[]>();
   const notesReplaced: string[] = [];
+  const names = new Set(contents.flatMap(([, { image }]) => image ?? []));
+  const pictures = new Map(
+    await Promise.all(
+      [...names].map(async (image) => [image, await loadPicture(image, list, call.cwd)] as const),
+    ),
+  );
   for (const [name, { changes, image, picture: which, notes }] of contents) {
     await rewordSlide(file, name, { changes, before });
     const oldNotes = notes === undefined ? "" : await writeNotes(file, name, notes);
@@ -72,7 +78,7 @@ export async function changeSlides(call: OfficeCall, source: string): Promise<ob
     if (copies.has(name))
       left.set(name, await sameAsBefore(file, name, { before, hasOldPicture: image === undefined }));
     if (image === undefined) continue;
-    const picture = image === null ? null : await loadPicture(image, list, call.cwd);
+    const picture = (image && pictures.get(image)) || null;
     await exchangePicture(file, name, { picture, which });
   }
   const linksTakenOut = await orderSlides(file, order, new Set([...moved, ...copies]));
@@ -96,6 +102,7 @@ export async function changeSlides(call: OfficeCall, source: string): Promise<ob
     ...(stillAsCopied.length > 0 && { stillAsCopied: Object.fromEntries(stillAsCopied) }),
     ...(notesReplaced.length > 0 && { notesReplaced }),
     ...(linksTakenOut.length > 0 && { linksTakenOut }),
+    ...toldChanges([...pictures]),
     ...(await numbersWithBlanks(rowsWritten, () => [...before.keys()].map(textOfParagraph))),
     ...(await boxesToCheck(file, changed, before)),
   };

@@ -13,7 +13,7 @@ import {
   writeMade,
 } from "../office-call.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
-import { fitInto, isForDarkGround, loadPicture, type Picture } from "../picture.ts";
+import { fitInto, isForDarkGround, loadPicture, type Picture, toldChanges } from "../picture.ts";
 import { numbersWithBlanks } from "../templates/numbers-turned.ts";
 import { paragraphsIn, textOfParagraph, textPartsOf } from "../templates/paragraphs.ts";
 import { keepNumbers } from "../templates/turned-text.ts";
@@ -137,11 +137,13 @@ export const makePresentation = officeCommand(
       defineLayouts(deck, { ...lookFrom(side), largest: most }, footerText, slides, caption);
     const warnings: string[] = [];
     const hasRoomForLogo = !form || form.hasPictureLayout;
+    const namesOf = ({ image, logo }: (typeof slides)[number]) =>
+      image ?? (logo && hasRoomForLogo ? [logo] : []);
     const picturesOf = await Promise.all(
-      slides.map(({ image, logo }) => {
-        const names = image ?? (logo && hasRoomForLogo ? [logo] : []);
-        return Promise.all(names.map((name) => loadPicture(name, source, call.cwd)));
-      }),
+      slides.map((plan) => Promise.all(namesOf(plan).map((name) => loadPicture(name, source, call.cwd)))),
+    );
+    const named = slides.flatMap((plan, index) =>
+      (picturesOf[index] ?? []).map((picture, place) => [namesOf(plan)[place] ?? "", picture] as const),
     );
     for (const [index, plan] of slides.entries()) {
       if (plan.logo && !hasRoomForLogo)
@@ -186,6 +188,7 @@ export const makePresentation = officeCommand(
         ? await writeChanged(output, content, goesOn)
         : await writeMade(output, content, { source })),
       slides: slides.length,
+      ...toldChanges(named),
       ...(keptFromTemplate.length > 0 && { keptFromTemplate }),
       ...(await numbersWithBlanks(slides.flatMap(wordsIn))),
       warnings,

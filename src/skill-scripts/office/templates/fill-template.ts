@@ -124,13 +124,15 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     const toCheck = await fillForEach(template, data, { hasPlaces: places.length > 0, choices, formulas });
     await partAtEmptyLines(template, parts);
     await formulas.put(parts);
-    for (const ink of await putPictures(template, pictures, { source, cwd: call.cwd })) takeRoomToSign(ink);
+    const { inks, picturesToCheck } = await putPictures(template, pictures, { source, cwd: call.cwd });
+    for (const ink of inks) takeRoomToSign(ink);
     closeBoxes(parts);
     return {
       ...(await writeOutput(output, await template.save())),
       records: data.length,
       ...lengthsOf(...data),
       ...formulas.leftAsText,
+      ...picturesToCheck,
       ...toCheck,
       ...(await numbersWithBlanks(answersOf(data), () => parts.flatMap(paragraphsIn).map(textOfParagraph))),
       ...unusedIn(...data),
@@ -154,7 +156,8 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   await partAtEmptyLines(template, parts);
   settleLines(parts.flatMap(paragraphsIn));
   await formulas.put(parts);
-  const inks = extension === ".docx" ? await putPictures(template, pictures, { source, cwd: call.cwd }) : [];
+  const shown = extension === ".docx" ? pictures : [];
+  const { inks, picturesToCheck } = await putPictures(template, shown, { source, cwd: call.cwd });
   for (const ink of inks) takeRoomToSign(ink);
   const toCheck = await renewReferences();
   const unclear = await numbersWithBlanks(answersOf(data), () =>
@@ -173,6 +176,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     ...(wordingLeft.length > 0 && { wordingLeft }),
     ...(extension !== ".docx" && pictures.length > 0 && { picturesShownAsText: pictures }),
     ...formulas.leftAsText,
+    ...picturesToCheck,
     ...toCheck,
     ...unclear,
     ...unusedIn(data),

@@ -403,7 +403,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
       (everywhere || isWhole) && (await findLeft(file, changes, all, { isThorough: everywhere })),
     );
   await putNotes(file, notes);
-  await putPictures(file, pictures, { source, cwd: call.cwd });
+  const { picturesToCheck } = await putPictures(file, pictures, { source, cwd: call.cwd });
   const formulasLeftAlone = nameFormulasAlone?.();
   await formulas.put(await textPartsOf(file), tracking);
   const marksToCheck = await nameMarks(unsure, tracking);
@@ -467,6 +467,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     },
     ...alreadyThere,
     ...formulas.leftAsText,
+    ...picturesToCheck,
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...(figuresLeft.length > 0 && { figuresLeft }),
     ...(leftInOldPlace.length > 0 && { leftInOldPlace }),

@@ -6,7 +6,7 @@ import { elementsIn, OfficePackage } from "../office-package.ts";
 import { columnsOf } from "../templates/new-rows.ts";
 import { namesOfTextParts, nearest } from "../templates/paragraphs.ts";
 import { runWith } from "../templates/tracked-changes.ts";
-import { manuscriptOf } from "../text/manuscript.ts";
+import { type Manuscript, manuscriptOf } from "../text/manuscript.ts";
 import { copyLinks, rename } from "./brought-parts.ts";
 import { MAIN } from "./clause-numbers.ts";
 import {
@@ -72,13 +72,13 @@ const unreadable = (pictures: readonly string[]) =>
 
 export const isNewPicture = (text: string): boolean => PLACES_ALONE.test(text);
 
-/** Their files lie beside `source`, or in `cwd`. Answers the signatures and seals among them. */
+/** Their files lie beside `source`, or in `cwd`. Answers the signatures and seals among them, and what the agent must know of all. */
 export async function putPictures(
   file: OfficePackage,
   pictures: readonly string[],
   { source, cwd }: { readonly source: string; readonly cwd: string },
-): Promise<Element[]> {
-  if (!pictures.length) return [];
+): Promise<{ inks: Element[]; picturesToCheck: Pick<Manuscript["warning"], "picturesChanged"> }> {
+  if (!pictures.length) return { inks: [], picturesToCheck: {} };
   const manuscript = await manuscriptOf(pictures.join("\n\n"), source, cwd);
   const made = await OfficePackage.open(await packed(manuscript, ""), "");
   const drawings = elementsIn(await made.part(MAIN), "drawing");
@@ -108,7 +108,8 @@ export async function putPictures(
     numberDrawings(part);
     unmarkSized(part);
   }
-  return inks;
+  const { picturesChanged } = manuscript.warning;
+  return { inks, picturesToCheck: picturesChanged ? { picturesChanged } : {} };
 }
 
 const placeIn = (part: Document) =>
