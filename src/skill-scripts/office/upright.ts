@@ -42,13 +42,14 @@ export async function turnsOf(
 
 let asked: { readonly files: string[]; readonly turns: Promise<number[]> } | undefined;
 
-/** Of one picture. Those that are asked for at once are looked at by one program, which takes a second to start. */
+/** Of one picture. Those that are asked for at once are looked at side by side by one program, and share its time. */
 export async function turnOf(file: string): Promise<number> {
   if (!asked) {
     const files: string[] = [];
     const turns = setImmediate().then(() => {
       asked = undefined;
-      return turnsOf(files, process.env);
+      // Whoever loads a file that can't be read tells that.
+      return turnsOf(files, process.env).catch(() => []);
     });
     asked = { files, turns };
   }

@@ -537,8 +537,16 @@ export async function manuscriptOf(
   });
   const firstNote = numberFootnotes(tokens);
   const pictures: [name: string, picture: Picture][] = [];
+  // Asked for at once, wherever they stand, since one look at all photos tells how their words lie.
+  const loaded = new Map<string, Promise<Picture>>();
+  markdown.walkTokens(tokens, (token) => {
+    const { type, href = "" } = token as Tokens.Generic;
+    if (type === "image" && !loaded.has(href)) loaded.set(href, loadPicture(href, file, cwd));
+  });
+  // Whoever shows one that can't be read learns it there.
+  await Promise.allSettled(loaded.values());
   const read = await blocksOf(tokens, async (name, isInk) => {
-    const whole = await loadPicture(name, file, cwd);
+    const whole = await (loaded.get(name) ?? loadPicture(name, file, cwd));
     const picture = isInk ? await inkAlone(whole, name) : whole;
     pictures.push([name, picture]);
     return picture;
