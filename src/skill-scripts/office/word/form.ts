@@ -48,6 +48,7 @@ import {
 } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder } from "./figure-units.ts";
+import { linesTogether, partFromTableAbove, setApart } from "./gaps-of-text.ts";
 import { headingsByHand } from "./headings-by-hand.ts";
 import { isImprint } from "./imprint.ts";
 import { keepFields } from "./kept-fields.ts";
@@ -84,7 +85,6 @@ import {
   looksLikeText,
   numberedStyles,
   raiseHeadings,
-  setApart,
   setBelowTable,
   setHeadingsLike,
   setNumberedLike,
@@ -282,6 +282,7 @@ export async function putInto(
     rename(copy, { styles, numbers, notes, links });
     body.insertBefore(copy, place);
   }
+  const together = linesTogether(copies);
   const headings = copies.filter(isSection);
   const levels = hasHeadings ? [] : distinct(headings.map(styleOf)).sort();
   for (const block of replaced) leavingBlocks.add(block);
@@ -377,8 +378,17 @@ export async function putInto(
   await partTitles(titles, form, textWidthOf(manuscript));
   await keepLinesTogether(copies, form);
   await keepLettersJoined(copies, form);
-  if (!between && !hasChinese(manuscript.text)) await setApart(copies, form, manuscript.size);
-  else for (const { former, fresh } of openings) keepLinesBelowTitle(former, fresh);
+  const isChinese = hasChinese(manuscript.text);
+  if (between || isChinese) for (const { former, fresh } of openings) keepLinesBelowTitle(former, fresh);
+  if (!between)
+    await setApart(copies, form, {
+      old,
+      usual: isChinese ? 0 : manuscript.size,
+      isAdded,
+      together,
+      isPlainText: (copy) => isPlainText(copy, styles),
+      isHeading: (copy) => isHeading(copy, styles),
+    });
 
   // A caption belongs to the pictures above those lines, which its readers pass by until it has its number.
   const ofParts = copies.filter(isLineOfParts);
@@ -422,10 +432,13 @@ export async function putInto(
   keepFields(document, { old: gone, fresh: fresh.filter(isInFile) }, isSameDocument);
   const end = standing.at(-1);
   const next = end?.localName === "tbl" && replaced.at(-1)?.localName !== "tbl" && beside(end, "nextSibling");
-  if (next && next.localName === "p" && textOf(next).trim()) {
-    const [, , number, mark] = captionIn(textOf(next)) ?? [];
-    if (!number && !mark) await setBelowTable(next, form);
-  }
+  const isCaption = (line: Element) => {
+    const [, , number, mark] = captionIn(textOf(line)) ?? [];
+    return Boolean(number || mark);
+  };
+  if (next && next.localName === "p" && textOf(next).trim() && !isCaption(next))
+    await setBelowTable(next, form);
+  await partFromTableAbove([...standing, ...(next ? [next] : [])].filter(isCaption), form);
   await numberAsBefore(
     form,
     fresh.filter((copy) => !ofLists.has(copy)),

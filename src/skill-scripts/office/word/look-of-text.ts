@@ -468,30 +468,6 @@ export async function setBelowTable(line: Element, form: OfficePackage): Promise
   spacingOf(settingsOf(line)).setAttribute("w:before", String(twips(TABLE_GAP_POINTS)));
 }
 
-/** In a form without space between paragraphs people type empty lines there, which the new text does not bring. */
-export async function setApart(copies: readonly Element[], form: OfficePackage, size: number): Promise<void> {
-  const styles = await form.part("word/styles.xml");
-  const basesOf = basesIn(styles);
-  const isPlain = (format: Element | undefined, sides = ["before", "after"]): boolean =>
-    !elementsIn(format ?? styles, "spacing").some((one) =>
-      sides.some(
-        (side) => Number(one.getAttribute(`w:${side}`)) || Number(one.getAttribute(`w:${side}Autospacing`)),
-      ),
-    ) && !(format && elementsIn(format, "ind").some((one) => Number(one.getAttribute("w:firstLine"))));
-  const defaults = elementsIn(styles, "pPrDefault")[0];
-  if (defaults && !isPlain(defaults)) return;
-  const isEntryOf = (block: Element | undefined) => Boolean(block && elementsIn(block, "numPr").length);
-  for (const [index, copy] of copies.entries()) {
-    const format = childOf(copy, "pPr");
-    const next = copies[index + 1];
-    if (copy.localName !== "p" || !next || (isEntryOf(copy) && isEntryOf(next))) continue;
-    // What keeps it apart from a table says nothing of the next paragraph.
-    const sides = copies[index - 1]?.localName === "tbl" ? ["after"] : undefined;
-    if ((format && !isPlain(format, sides)) || !basesOf(styleOf(copy)).every((one) => isPlain(one))) continue;
-    spacingOf(settingsOf(copy)).setAttribute("w:after", String(twips(size)));
-  }
-}
-
 /**
  * A text that counts by hand gives each rank its own look: a new "（二）" looks like the old ones, also where their text goes on
  * behind them. Answers those that now do.

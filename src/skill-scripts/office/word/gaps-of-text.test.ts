@@ -1,0 +1,70 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { Document, type IParagraphOptions, type ISpacingProperties, Packer, Paragraph } from "docx";
+import { expect, test } from "vitest";
+import { runCommand, scratchFolder } from "../../base/testing/index.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
+import { makeWordDocument } from "./make-document.ts";
+
+interface Way {
+  readonly defaults?: ISpacingProperties;
+  readonly each?: IParagraphOptions;
+}
+
+const TIGHT = { defaults: { after: 200 }, each: { style: "NoSpacing" } };
+
+/** The space below each line of a new letter, in twentieths of a point. */
+async function gapsOf(old: string, fresh: string, { defaults, each }: Way): Promise<number[]> {
+  const cwd = scratchFolder();
+  const children = old.split("\n").map((text) => new Paragraph({ ...each, text }));
+  const document = new Document({
+    styles: {
+      default: { document: { run: { size: 20 }, paragraph: { spacing: defaults } } },
+      paragraphStyles: [{ id: "NoSpacing", name: "No Spacing", paragraph: { spacing: { after: 0 } } }],
+    },
+    sections: [{ children }],
+  });
+  writeFileSync(path.join(cwd, "old.docx"), await Packer.toBuffer(document));
+  writeFileSync(path.join(cwd, "a.md"), fresh);
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx", "--template", "old.docx"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+  return elementsIn(await file.part("word/document.xml"), "p").map((line) => {
+    const own = elementsIn(line, "spacing")[0]?.getAttribute("w:after");
+    const isTight = elementsIn(line, "pStyle").some((one) => one.getAttribute("w:val") === "NoSpacing");
+    return Number(own ?? (isTight ? 0 : (defaults?.after ?? 0)));
+  });
+}
+
+const OLD =
+  "Mrs Lacey\nRowan House\n\n1 July\n\nDear Mrs Lacey\n\nThe space is yours.\n\nPlease sign.\n\nYours";
+const NEW =
+  "Dr Pike<br>Flat 3\n\n2 January\n\nDear Dr Pike\n\nIt is free now.\n\nIt costs £25.\n\nYours\n\nAnn Marsh";
+
+const TYPED_TIGHT = { defaults: { after: 200 }, each: { spacing: { before: 0, after: 0 } } };
+
+test.each<[string, string, Way, number, number]>([
+  ["by empty lines in a style without space", `${OLD}\n\n\n\nAnn Lee`, TIGHT, 240, 720],
+  ["by empty lines between paragraphs without space", `${OLD}\n\n\n\nAnn Lee`, TYPED_TIGHT, 240, 720],
+  ["by space and empty lines", `${OLD}\n\nAnn Lee`, { defaults: { after: 200 } }, 640, 640],
+  ["by the usual space", `${OLD.replaceAll("\n\n", "\n")}\nAnn Lee`, { defaults: { after: 200 } }, 200, 200],
+  ["as usual, since those run together", `${OLD.replaceAll("\n\n", "\n")}\nAnn Lee`, TIGHT, 200, 200],
+])(
+  "the paragraphs of a new letter stand apart as the old ones do: %s",
+  async (_, old, way, usual, aboveName) => {
+    expect((await gapsOf(old, NEW, way)).slice(0, -1)).toEqual([
+      usual,
+      usual,
+      usual,
+      usual,
+      usual,
+      aboveName,
+    ]);
+  },
+);
+
+test("Chinese paragraphs stand apart where the old ones do, and nowhere else", async () => {
+  const old = ["各住户：", "车位自八月起使用。", "请在附表上签字。", "谢谢配合。"];
+  const fresh = "各商户：\n\n门口的车位已空出。\n\n请尽快告知。\n\n每月二十五元。";
+  expect((await gapsOf(old.join("\n"), fresh, TIGHT)).slice(0, -1)).toEqual([0, 0, 0]);
+  expect((await gapsOf(old.join("\n\n"), fresh, TIGHT)).slice(0, -1)).toEqual([240, 240, 240]);
+});
