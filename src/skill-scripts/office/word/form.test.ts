@@ -137,6 +137,56 @@ test.each([
   expect(made.filter((line) => line !== "New.")).toEqual(await lines("t.docx"));
 });
 
+test.each([
+  [
+    "above",
+    "after: Table 1\nbefore: End",
+    "NEW\n\nTable 2. Fees\n\nOTHER",
+    "Table 1. Codes|NEW|Table 2. Fees|OTHER|",
+  ],
+  [
+    "below",
+    "after: Text\nbefore: Table 1",
+    "OTHER\n\nTable 2. Fees\n\nNEW",
+    "Text.|OTHER|Table 1. Fees|NEW|Table 2. Codes|",
+  ],
+])(
+  "a table written anew goes where the old one was, also beside another one, with captions %s",
+  async (side, place, text, lines) => {
+    const tables = text
+      .replace("NEW", "| Code | Use |\n|-|-|\n| 38 | NEW |")
+      .replace("OTHER", "| Fee |\n|-|\n| OTHER |");
+    const old = ["Table 1. Codes", "| Code |\n|-|\n| 38 |"];
+    const { part, make } = desk({
+      "t.md": ["Text.", ...(side === "above" ? old : old.toReversed()), "End."].join("\n\n"),
+      "a.md": `---\n${place}\n---\n${tables}`,
+    });
+    await make("t.md t.docx");
+    await make("a.md b.docx --template t.docx");
+    const shown = (await part("b.docx", "word/document.xml"))
+      .replace(/<w:tbl>.*?<\/w:tbl>/gs, (table) => `<w:p>${/NEW|OTHER/.exec(table)?.[0] ?? "OLD"}</w:p>`)
+      .replace(/<\/w:p>/g, "|")
+      .replace(/<w:instrText.*?<\/w:instrText>|<[^>]+>/g, "");
+    expect(shown).toContain(lines);
+  },
+);
+
+test("a caption below another table stands nearer to its own, whatever space the form gives it", async () => {
+  const { part, make, change } = desk({
+    "t.md": "Table 1. Codes\n\n| Code |\n|-|\n| 38 |\n\nEnd.",
+    "a.md": "Table 1. Sites\n\n| Site |\n|-|\n| East |\n\nTable 2. Crops\n\n| Crop |\n|-|\n| Rye |",
+  });
+  await make("t.md t.docx");
+  const spacing = '<w:spacing w:before="0" w:after="200"/>';
+  await change("t.docx", "form.docx", (xml) =>
+    xml.replace(/(<w:pStyle w:val="Caption"\/>.*?)<w:spacing[^>]*>/s, `$1${spacing}`),
+  );
+  await make("a.md b.docx --template form.docx");
+  const captions =
+    (await part("b.docx", "word/document.xml")).match(/<w:pStyle w:val="Caption"\/>.*?<\/w:pPr>/gs) ?? [];
+  expect(captions.map((one) => Number(/w:before="(\d+)"/.exec(one)?.[1]) > 200)).toEqual([false, true]);
+});
+
 const THESIS = `始。
 
 ![图1 湖](a.png)

@@ -188,19 +188,32 @@ interface Ends {
   readonly tableAtEnd: "old pictures" | "text" | null;
 }
 
+const isCaption = (block: Manuscript["blocks"][number] | undefined) =>
+  block?.kind === "paragraph" && Boolean(captionIn(plainText(block.spans))?.[2]);
+
+/**
+ * Whether what stands first has none of the captions around it. All tables have theirs on one side, so one between two tables
+ * belongs to the second where that has no other.
+ */
+function lacksCaption(blocks: Manuscript["blocks"]): boolean {
+  const isBare = (block: Manuscript["blocks"][number]) =>
+    block.kind === "table" || (block.kind === "picture" && !block.caption);
+  const end = blocks.findIndex((block) => !isBare(block) && !isCaption(block));
+  const row = blocks.slice(0, end < 0 ? undefined : end);
+  return !isCaption(row[1]) || !isCaption(row.at(-1));
+}
+
 export function endsOf(blocks: Manuscript["blocks"]): Ends {
-  const isCaption = (block: Manuscript["blocks"][number] | undefined) =>
-    block?.kind === "paragraph" && Boolean(captionIn(plainText(block.spans))?.[2]);
-  const [first, second] = blocks;
+  const [first] = blocks;
   const last = blocks.at(-1);
   return {
     hasWords: blocks.some(({ kind }) => kind !== "pageBreak"),
     endsPage: last?.kind === "pageBreak",
     captions: labelsOf(blocks),
     hasThingAtStart:
-      (first?.kind === "table" || (first?.kind === "picture" && !first.caption)) && !isCaption(second),
+      (first?.kind === "table" || (first?.kind === "picture" && !first.caption)) && lacksCaption(blocks),
     tableAtEnd:
-      last?.kind !== "table" || isCaption(blocks.at(-2))
+      last?.kind !== "table" || !lacksCaption(blocks.toReversed())
         ? null
         : isTableOfOldPictures(last)
           ? "old pictures"
