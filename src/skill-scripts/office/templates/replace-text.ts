@@ -44,6 +44,7 @@ import { wordsIn } from "../word/length-of-text.ts";
 import { isInFile, nameMarksAfter, watchMarks } from "../word/marks-in-text.ts";
 import { type Edit, moveMarks } from "../word/marks-that-move.ts";
 import { NamedFormulas, watchFormulasAlone } from "../word/named-formulas.ts";
+import { fillNewContents } from "../word/new-contents.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
 import { hasMarkOfNote, partNotes, putNotes, withoutMarksOfNotes } from "../word/new-notes.ts";
 import { partPictures, putPictures } from "../word/new-pictures.ts";
@@ -447,7 +448,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
   namedFormulas.close(await textPartsOf(file));
   closeSigns(await textPartsOf(file));
-  if (extension === ".docx" && !author) await renewSavedPages(file);
+  const filled = setHeadings && (await fillNewContents(file, author !== undefined));
+  if (extension === ".docx" && !author && !filled) await renewSavedPages(file);
   const content = await file.save();
   const written = await writeChanged(output, content, { file: source, content: former });
   if (everywhere) noteTakenOut(output, content, former);
@@ -479,6 +481,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     ...(isTranslated && isWorkbook && { sheetsNotRenamed: [...(await sheetParts(file)).keys()] }),
     ...(Object.keys(compared?.left ?? {}).length > 0 && { textsLeftInFormulas: compared?.left }),
     ...toCheck,
+    ...filled,
     ...marksToCheck,
     ...nameFields?.(tracking),
     ...formulasLeftAlone,

@@ -8,6 +8,7 @@ import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testin
 import { convertDocument } from "../convert-document.ts";
 import { OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
+import { replaceText } from "../templates/replace-text.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
 import { commentDocument } from "./comments.ts";
 import { joinDocuments } from "./join-documents.ts";
@@ -254,6 +255,34 @@ test("a title page in the look of a chapter is none, and its lists have all chap
   // The title page is still a section of its own.
   expect(book.match(/<w:sectPr/g)).toHaveLength(3);
 });
+
+test.each([
+  ["fills them", "", /<w:hyperlink w:anchor="_Toc[^>]*>.*?January.*?February/s],
+  ["has Word fill them, where others see each change", " --track Li", /w:dirty="true"/],
+])(
+  "a book without headings says that its contents are empty, and whoever makes some %s",
+  async (_, option, filled) => {
+    const { run, write, read } = desk();
+    for (const name of ["January", "February"])
+      write(
+        `${name}.docx`,
+        await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph(name)] }] })),
+      );
+    write("t.md", "---\ntitle: Reports\nstyle: book\ncontents: Contents\n---\n");
+    await run(makeWordDocument, "t.md t.docx");
+    const { contents } = await run(joinDocuments, "t.docx January.docx February.docx book.docx");
+    expect(contents).toContain("no line is a heading");
+    const book = await JSZip.loadAsync(read("book.docx"));
+    const text = (await book.file("word/document.xml")?.async("string")) ?? "";
+    // Where LibreOffice has counted the pages of the first file, Word is not told to.
+    book.file("word/document.xml", text.replace(/ w:dirty="true"/g, ""));
+    write("book.docx", await book.generateAsync({ type: "nodebuffer" }));
+    write("c.json", JSON.stringify({ January: "# January", February: "# February" }));
+    expect((await run(replaceText, `book.docx c.json new.docx${option}`)).note).toContain("Word offers");
+    const changed = await JSZip.loadAsync(read("new.docx"));
+    expect(await changed.file("word/document.xml")?.async("string")).toMatch(filled);
+  },
+);
 
 test.skipIf(lacksPrograms("soffice"))(
   "a PDF counts the notes of each chapter from one, and shows no number twice (needs LibreOffice)",

@@ -14,7 +14,7 @@ import { CONTENTS_TO_RENEW } from "./contents.ts";
 import type { Field } from "./fields.ts";
 import { numberDrawings } from "./form.ts";
 import { wordsIn } from "./length-of-text.ts";
-import { fillContents } from "./new-contents.ts";
+import { fillContents, NO_HEADINGS_YET } from "./new-contents.ts";
 import { blocksOffPaper } from "./off-the-paper.ts";
 import { setOnePaper } from "./one-paper.ts";
 import { setUsualLook } from "./usual-look.ts";
@@ -71,12 +71,13 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   beginNotes(await book.part(MAIN));
   for (const [index, file] of others.entries()) await append(book, file, index + 1);
   numberDrawings(await book.part(MAIN));
-  const { isFilled, pageNumbers } = await fillContents(book, isOfAll);
+  const { isFilled, lacksHeadings, pageNumbers } = await fillContents(book, isOfAll);
   const written = await writeOutput(output, await book.save());
   noteSources(output, sources);
   return {
     ...written,
     words: await wordsIn(book),
+    ...(lacksHeadings && { contents: NO_HEADINGS_YET }),
     ...(isFilled && { note: CONTENTS_TO_RENEW }),
     ...(pageNumbers && { pageNumbers }),
     ...(onOtherPaper.length > 0 && {

@@ -9,7 +9,7 @@ import { childOf, childrenOf, nearest, textOfParagraph } from "../templates/para
 import { textWidthAt } from "./blocks.ts";
 import { captionLineOf, headingsOf, sequenceOf, styleNamed, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, isStruckOut, MAIN } from "./clause-numbers.ts";
-import { headingLevels, leadTo } from "./contents.ts";
+import { CONTENTS_TO_RENEW, headingLevels, leadTo } from "./contents.ts";
 import { type Field, fieldsIn, textOfField } from "./fields.ts";
 import { numberPages } from "./numbers-on-pages.ts";
 import { savePages } from "./saved-pages.ts";
@@ -26,6 +26,10 @@ interface Entry {
 
 export const NO_HEADINGS =
   'It is empty, since no line is a heading for Word. Make headings of the lines that only look like some, with replace_text.cjs and { "3 Method": "# 3 Method" }, and run this again with that file.';
+
+/** Of a new file, whose contents `fillNewContents` fills after that. */
+export const NO_HEADINGS_YET =
+  'It is empty, since no line is a heading for Word. In the new file, make headings of the lines that only look like some, with replace_text.cjs and { "3 Method": "# 3 Method" }: that fills it.';
 
 interface Filled {
   readonly isFilled: boolean;
@@ -95,6 +99,25 @@ export async function fillContents(
   const pageNumbers = isNew && isFilled ? await numberPages(file, areNumbersUnwanted) : null;
   if (isNew && isFilled) await savePages(file, lines);
   return { isFilled, lacksHeadings, typed, pageNumbers };
+}
+
+/**
+ * To be called when the first headings have come, since Word renews no table of contents by itself. While others are to see each
+ * change, it is only told to. Answers what there is to tell, and null where no table was empty.
+ */
+export async function fillNewContents(
+  file: OfficePackage,
+  isTracked: boolean,
+): Promise<{ readonly note: string; readonly pageNumbers?: string } | null> {
+  if (!isTracked) {
+    const { isFilled, pageNumbers } = await fillContents(file, () => false);
+    return isFilled ? { note: CONTENTS_TO_RENEW, ...(pageNumbers && { pageNumbers }) } : null;
+  }
+  const empty = fieldsIn(await file.part(MAIN)).filter(
+    (field) => CONTENTS.test(field.instruction) && OF_HEADINGS.test(field.instruction) && !textOfField(field),
+  );
+  for (const { mark } of empty) mark.setAttribute("w:dirty", "true");
+  return empty.length ? { note: CONTENTS_TO_RENEW } : null;
 }
 
 const withoutBlanks = (text: string) => text.replace(/\s/g, "");
