@@ -227,6 +227,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly byline: string;
   /** Where author and date stand at the end of a letter: at the right margin, or the one in the middle above the other. */
   readonly signedOn?: "right" | "center";
+  /** Whether the document that it comes into names who gets a copy between lines of its own, at the foot of the page. */
+  readonly hasImprint?: boolean;
   /** The number of the first footnote. */
   readonly firstNote: number;
   /** Title and subtitle with their pinyin, which no other place of the document can show. */

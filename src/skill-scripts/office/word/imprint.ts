@@ -1,6 +1,9 @@
 /* 版记: who else gets an official paper, and who has printed it, at the foot of its last page. */
+import type { Element } from "@xmldom/xmldom";
 import { BorderStyle, Paragraph, Tab, Table, TableCell, TableRow, TextRun } from "docx";
+import { elementsIn } from "../office-package.ts";
 import { type Block, type Manuscript, plainText, textWidthOf } from "../text/manuscript.ts";
+import { textOf } from "./blocks.ts";
 import { lineOf, twips } from "./styles.ts";
 
 const COPIES = /^抄\s*[送报]\s*[：:]/;
@@ -12,6 +15,19 @@ const PRINTED = /^([^，。；：,;:]*?)\s*((?:[\d〇零一二三四五六七八
 export const isImprint = (text: string): boolean => COPIES.test(text) || PRINTED.test(text);
 
 const isPart = (line: string) => isImprint(line) || RECIPIENTS.test(line);
+
+/** Whether an old paper has a place for it, between lines. In older ones that also has keywords, or how many were printed. */
+export function holdsImprint(blocks: readonly Element[]): boolean {
+  const hasLines = (block: Element | undefined) =>
+    block !== undefined && elementsIn(block, "pBdr").length > 0;
+  return blocks.some((block, index) => {
+    if (block.localName === "p")
+      return isImprint(textOf(block).trim()) && [block, blocks[index - 1]].some(hasLines);
+    const rows = elementsIn(block, "tr").map((row) => textOf(row).trim());
+    const parts = rows.filter(isPart);
+    return parts.some(isImprint) && 2 * parts.length >= rows.filter(Boolean).length;
+  });
+}
 
 /** A table may set the two parts of such a line side by side. None of one that holds anything else. */
 function linesIn(block: Block | undefined): string[] {

@@ -78,6 +78,7 @@ import {
 } from "../text/type-scale.ts";
 import { blocksAboveFormulas, isFormula } from "./above-formulas.ts";
 import { linesAboveAnswers, MOST_LINES } from "./answers.ts";
+import { bodyOf, childrenOf, MAIN } from "./blocks.ts";
 import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
 import { watchChapterPages } from "./chapter-pages.ts";
 import { watchClauses } from "./clauses-of-form.ts";
@@ -87,13 +88,13 @@ import { type Field, fieldsIn } from "./fields.ts";
 import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo } from "./fitted-text.ts";
 import { hasChaptersAround, hasSeveralChapters, putInto, renewContents, wordsKept } from "./form.ts";
-import { imprintOf, isImprint, withoutImprint } from "./imprint.ts";
+import { holdsImprint, imprintOf, isImprint, withoutImprint } from "./imprint.ts";
 import { wordsIn } from "./length-of-text.ts";
 import { signedSide } from "./look-of-text.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
 import { namesInColumns } from "./names-in-columns.ts";
 import { countNewCaptions, countSecondLines } from "./new-captions.ts";
-import { fillContents, NO_HEADINGS } from "./new-contents.ts";
+import { fillContents, NO_HEADINGS_YET } from "./new-contents.ts";
 import { leaveCoverBare } from "./numbers-on-pages.ts";
 import {
   annexesLook,
@@ -180,7 +181,9 @@ export const makeWordDocument = officeCommand(
     const form = await OfficePackage.open(former, template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const side = await signedSide(form);
-    const fitted = await fittedTo(form, side ? asLetter(manuscript, side) : manuscript);
+    const letter = side ? asLetter(manuscript, side) : manuscript;
+    const hasImprint = !manuscript.before && holdsImprint(childrenOf(bodyOf(await form.part(MAIN))));
+    const fitted = await fittedTo(form, { ...letter, hasImprint });
     const made = await OfficePackage.open(await packed(fitted, output), output);
     const isChapter = manuscript.isTitleFromHeading && (await hasSeveralChapters(form));
     const renewReferences = await watchReferences(form);
@@ -226,7 +229,7 @@ export const makeWordDocument = officeCommand(
       ...nameFields(null),
       ...marksToCheck,
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
-      ...(contents?.lacksHeadings && !isTitlePage && { contents: NO_HEADINGS }),
+      ...(contents?.lacksHeadings && !isTitlePage && { contents: NO_HEADINGS_YET }),
       ...(hasOldContents && { note: CONTENTS_TO_RENEW }),
       ...(contents?.pageNumbers && { pageNumbers: contents.pageNumbers }),
       ...rangesThatFall(manuscript.text),
@@ -314,9 +317,9 @@ function documentOf(manuscript: Manuscript): Document {
   const { title, author, page, orientation, columns } = manuscript;
   const [isOfficial, isBook] = [manuscript.style === "公文", manuscript.style === "book"];
   const isSigned = isOfficial || manuscript.signedOn !== undefined;
-  const { text: blocks, imprint } = isOfficial
-    ? withoutImprint(officialBlocks(manuscript.blocks))
-    : { text: manuscript.blocks, imprint: [] };
+  const ownBlocks = isOfficial ? officialBlocks(manuscript.blocks) : manuscript.blocks;
+  const { text: blocks, imprint } =
+    isOfficial || manuscript.hasImprint ? withoutImprint(ownBlocks) : { text: ownBlocks, imprint: [] };
   const lists = new Lists(manuscript);
   const kinds: Kinds = {
     references: referencesIn(blocks),

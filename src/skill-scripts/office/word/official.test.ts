@@ -67,6 +67,20 @@ test("a new letter in the form of an official paper is signed below its text", a
   expect(lines.map((one) => one.textContent).filter(Boolean)).toEqual(["函", text, "图书馆", "2月5日"]);
 });
 
+test.each([
+  ["between lines at the foot of its page", HEAD, 2],
+  ["in its text", "style: plain", 0],
+])("a new paper names who gets a copy where the old one did: %s", async (_, head, rows) => {
+  const imprint = "抄送：区文旅局。\n\n图书馆办公室　2027年1月4日印发";
+  const { cwd, open } = await madeFrom({ old: `---\ntitle: 通知\n${head}\n---\n请办理。\n\n${imprint}` });
+  const annex = "附件\n\n# 名单\n\n|序号|姓名|\n|-|-|\n|1|王敏|";
+  writeFileSync(path.join(cwd, "a.md"), `---\ntitle: 函\n---\n请支持。\n\n${annex}\n\n${imprint}`);
+  await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx", "--template", "old.docx"] });
+  const tables = elementsIn(await (await open("a")).part("word/document.xml"), "tbl");
+  const floating = tables.filter((one) => elementsIn(one, "tblpPr").length);
+  expect(floating.flatMap((one) => elementsIn(one, "tr"))).toHaveLength(rows);
+});
+
 test.skipIf(lacksPrograms("soffice"))(
   "an official paper has all in its place on the page: contents, signature, annex and imprint (needs LibreOffice)",
   async () => {
