@@ -95,6 +95,70 @@ test("a comment is put on a cell, goes along with its row, and tells what it tak
   });
 });
 
+test("comments go whole, discussions too, and those are named that stay where their content has gone", async () => {
+  const rows = [
+    ["Rent", 5],
+    ["Tea", 6],
+    ["Gas", null],
+  ];
+  const { set, read, edit } = await book(
+    { name: "June", columns: COLUMNS, rows },
+    { name: "Notes", columns: COLUMNS, rows },
+  );
+  await set({
+    "June!A1": { comment: "By Ray" },
+    "June!B2": { comment: "GPS failed,\nestimate!" },
+    "June!B3": { comment: "Written for older programs" },
+    "June!B4": { comment: "Net, please" },
+    "Notes!A2": { comment: "Ask Petra" },
+  });
+  await edit(async (zip) => {
+    const change = async (name: string, from: string, to: string) =>
+      zip.file(name, ((await zip.file(name)?.async("string")) ?? "").replace(from, to));
+    const link = (kind: string, target: string) =>
+      `<Relationship Id="${kind}" Type="http://schemas.microsoft.com/office/2017/10/relationships/${kind}" Target="${target}"/></Relationships>`;
+    await change("xl/comments1.xml", "</authors>", "<author>tc={1}</author></authors>");
+    await change("xl/comments1.xml", 'ref="B3" authorId="0"', 'ref="B3" authorId="1"');
+    const said = ["Why 6?", "Two boxes"].map(
+      (text) => `<threadedComment ref="B3"><text>${text}</text></threadedComment>`,
+    );
+    const discussion = "threadedComments/threadedComment1.xml";
+    zip.file(`xl/${discussion}`, `<ThreadedComments>${said.join("")}</ThreadedComments>`);
+    zip.file("xl/persons/person.xml", '<personList><person displayName="Petra"/></personList>');
+    const links = "xl/worksheets/_rels/sheet1.xml.rels";
+    await change(links, "</Relationships>", link("threadedComment", `../${discussion}`));
+    await change("xl/_rels/workbook.xml.rels", "</Relationships>", link("person", "persons/person.xml"));
+  });
+
+  // What is asked for in an empty cell still is once that is filled in.
+  expect((await set({ "June!B2:B3": null, "June!B4": 7 })).commentsLeft).toEqual({
+    "June!B2": "GPS failed, estimate!",
+    "June!B3": "Why 6? Two boxes",
+  });
+  expect(await set({ July: { copyOf: "June" }, "July!B2:B3": { comment: null } })).toMatchObject({
+    commentsRemoved: { "July!B2": "GPS failed,\nestimate!", "July!B3": "Why 6?\nTwo boxes" },
+    commentsLeft: { "July!A1": "By Ray", "July!B4": "Net, please" },
+  });
+  const july = (await read()).getWorksheet("July");
+  expect(["B2", "B3", "B4"].map((place) => july?.getCell(place).note)).toEqual([
+    undefined,
+    undefined,
+    "Net, please",
+  ]);
+  expect(await set({ "July!B3": { comment: null } })).toMatchObject({
+    error: "NO_SUCH_COMMENT",
+    comments: { A1: "By Ray", B4: "Net, please" },
+  });
+  const cleared = await set({ June: { comment: null }, July: { comment: null } });
+  expect(cleared.commentsLeft).toEqual({ "Notes!A2": "Ask Petra" });
+  expect(await set({ Notes: { comment: null } })).not.toHaveProperty("commentsLeft");
+  await edit(async (zip) => {
+    expect(zip.file(/comment|person|vml|sheet\d\.xml\.rels/i)).toEqual([]);
+    for (const sheet of zip.file(/worksheets\/sheet/))
+      expect(await sheet.async("string")).not.toContain("legacyDrawing");
+  });
+});
+
 test("a comment leaves the picture in the page's header alone, and gets a paper of its own", async () => {
   const { set, edit } = await book({ name: "S", columns: COLUMNS, rows: [["Rent", 5]] });
   const link = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";

@@ -8,6 +8,7 @@ import { type addChart, chartSchema, type Place } from "./charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { totalLines } from "./growing-ranges.ts";
 import { areasIn, formulaAfter, type Removal } from "./moved-cells.ts";
+import type { CommentArea } from "./removed-comments.ts";
 import { type Change, type ColumnLook, isFormula } from "./sheet-changes.ts";
 import {
   cellName,
@@ -40,6 +41,7 @@ const positionSchema = z.strictObject({ position: z.int().positive() });
 const newSheetSchema = z.strictObject({ newSheet: newRowsSchema, ...positionSchema.partial().shape });
 const copySchema = z.strictObject({ copyOf: z.string(), ...positionSchema.partial().shape });
 const commentSchema = z.strictObject({ comment: z.string().min(1) });
+const commentGoneSchema = z.strictObject({ comment: z.null() });
 const chartGoneSchema = z.strictObject({ chart: z.null() });
 const removeSchema = z.strictObject({ remove: z.enum(["row", "column"]) });
 const removeSheetSchema = z.strictObject({ remove: z.literal("sheet") });
@@ -93,6 +95,7 @@ export const changesSchema = z
       linkSchema,
       positionSchema,
       commentSchema,
+      commentGoneSchema,
       sortSchema,
       areaLookSchema,
       rowsSchema,
@@ -113,6 +116,7 @@ export interface SheetRequest {
   /** The corners of charts that go. */
   chartsGone: Place[];
   comments: CellComment[];
+  commentsGone: CommentArea[];
   areas: AreaLook[];
   readonly insertions: (Insertion & { readonly column: number; readonly values: Rows; start: number })[];
   readonly newColumns: (Insertion & {
@@ -198,6 +202,9 @@ const isAreaLook = (given: unknown): given is z.infer<typeof areaLookSchema> =>
     ("like" in given && typeof given.like === "number") ||
     ("format" in given && Object.keys(given).length === 1));
 
+const isCommentGone = (given: unknown): given is z.infer<typeof commentGoneSchema> =>
+  typeof given === "object" && given !== null && "comment" in given && given.comment === null;
+
 const isSorting = (given: unknown): given is z.infer<typeof sortSchema> =>
   typeof given === "object" && given !== null && "sortBy" in given;
 
@@ -230,12 +237,16 @@ function areaNamed(place: string, sheets: readonly string[]) {
 const isRemoval = (given: unknown): given is z.infer<typeof removeSchema> =>
   typeof given === "object" && given !== null && "remove" in given && given.remove !== "sheet";
 
-export function sheetNamed(written: string, sheets: readonly string[]): string {
+function findSheet(written: string, sheets: readonly string[]): string | undefined {
   const plain = written
     .replace(/!$/, "")
     .replace(/^'(.*)'$/, "$1")
     .replaceAll("''", "'");
-  const name = sheets.find((one) => one === written || one === plain);
+  return sheets.find((one) => one === written || one === plain);
+}
+
+export function sheetNamed(written: string, sheets: readonly string[]): string {
+  const name = findSheet(written, sheets);
   if (name) return name;
   throw refusal("NO_SUCH_SHEET", `There is no sheet "${written}".`, { sheets });
 }
@@ -299,7 +310,7 @@ const noSuchCell = (place: string, sheets: readonly string[]) =>
 export function areasNamed(asked: z.infer<typeof changesSchema>, sheets: readonly string[]): SheetArea[] {
   return Object.entries(asked).flatMap(([place, given]) => {
     if (isSheetRemoval(given)) return [{ sheet: sheetNamed(place, sheets), rows: ALL, columns: ALL }];
-    if (isOfSheet(given)) return [];
+    if (isOfSheet(given) || (isCommentGone(given) && findSheet(place, sheets))) return [];
     const [from = "", to = from] = place.split(/:(?=[^!]*$)/);
     const { sheet, letters, digits } = readPlace(from, sheets);
     if (!sheet) return [];
@@ -321,8 +332,8 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
   const requests = new Map<string, SheetRequest>();
   const requestFor = (sheet: string) => {
     const request: SheetRequest = requests.get(sheet) ?? {
-      ...{ changes: [], looks: new Map(), charts: [], chartsGone: [], comments: [], areas: [] },
-      ...{ insertions: [], newColumns: [], lists: [] },
+      ...{ changes: [], looks: new Map(), charts: [], chartsGone: [], areas: [] },
+      ...{ comments: [], commentsGone: [], insertions: [], newColumns: [], lists: [] },
     };
     requests.set(sheet, request);
     return request;
@@ -334,6 +345,12 @@ export function requestsBySheet(asked: z.infer<typeof changesSchema>, sheets: re
       const { sheet, ...area } = areaNamed(place, sheets);
       const look = "format" in given ? { format: formatOf(given.format) } : given;
       requestFor(sheet).areas.push({ ...area, ...look });
+      continue;
+    }
+    if (isCommentGone(given)) {
+      const whole = findSheet(place, sheets);
+      const { sheet, ...area } = whole ? { sheet: whole, columns: ALL, rows: ALL } : areaNamed(place, sheets);
+      requestFor(sheet).commentsGone.push(area);
       continue;
     }
     const { sheet, letters, digits } = beginningOf(place, given, sheets);
@@ -524,10 +541,14 @@ function makeRoom(request: SheetRequest): void {
     const putIn = newColumns.find(({ at }) => at === column);
     request.looks.set(putIn?.start ?? right(column), { ...look, like: right(look.like) });
   }
-  request.areas = request.areas.map((area) => ({
+  const movedArea = <T extends CommentArea>(area: T): T => ({
     ...area,
     columns: [right(area.columns[0]), right(area.columns[1])],
     rows: [down(area.rows[0]), down(area.rows[1])],
+  });
+  request.commentsGone = request.commentsGone.map(movedArea);
+  request.areas = request.areas.map((area) => ({
+    ...movedArea(area),
     ...("like" in area && { like: down(area.like) }),
     ...("column" in area && { column: right(area.column) }),
   }));

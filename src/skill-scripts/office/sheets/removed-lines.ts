@@ -168,7 +168,8 @@ async function removeFrom(
 const NOTE =
   /(<(?:[\w.-]+:)?(?:comment|threadedComment)\b[^>]*?\sref=")([^"]+)("[^>]*>.*?<\/(?:[\w.-]+:)?(?:comment|threadedComment)>)/gs;
 const PIVOT = /(<(?:[\w.-]+:)?location\b[^>]*?\sref=")([^"]+)/g;
-const DRAWN_NOTE = /<((?:[\w.-]+:)?shape)\b.*?<\/\1>/gs;
+/** Or a button, a tick box or a picture. */
+export const DRAWN_NOTE = /<((?:[\w.-]+:)?shape)\b.*?<\/\1>/gs;
 
 /** Answers how formulas name the columns that go. */
 function cutTable(part: Awaited<ReturnType<OfficePackage["part"]>>, removal: Removal): string[] {

@@ -86,6 +86,7 @@ import { keepOnePageWide, printsOf } from "./page-width.ts";
 import { formulasPartedByLines } from "./paired-lists.ts";
 import { partFinder, partsBeside } from "./parts-of-tables.ts";
 import { placesOfCharts, removeCharts } from "./places-of-charts.ts";
+import { commentsLeft, removeComments } from "./removed-comments.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { cellsWithOldName } from "./renamed-entries.ts";
 import { renameSheet } from "./renamed-sheet.ts";
@@ -445,10 +446,16 @@ async function changeAll(
     const filled = new Set(own.flatMap(({ row, value }) => (value === null || value === "" ? [] : row)));
     workbook.write(part, withHeadsMerged(await workbook.text(part), column, filled));
   }
+  const commentsRemoved: [string, string][] = [];
   const commentsReplaced: [string, string][] = [];
+  for (const [sheet, { commentsGone }] of requests)
+    for (const [cell, text] of await removeComments(workbook, parts, sheet, commentsGone))
+      commentsRemoved.push([`${sheet}!${cell}`, text]);
   for (const [sheet, { comments }] of requests)
     for (const [cell, former] of await addComments(workbook, parts.get(sheet) ?? "", comments))
       commentsReplaced.push([`${sheet}!${cell}`, former]);
+  const copied = copies.map(([, name]) => name);
+  const remarks = await commentsLeft(workbook, parts, before, requests, copied);
   const isToCompute = changed.some((xml) => FORMULA.test(xml));
   if (count && !isToCompute) await renewFigures(workbook, parts);
   const oldNameInTexts: string[] = [];
@@ -464,7 +471,9 @@ async function changeAll(
     ...(pagesTurned.size && { pagesTurned: [...pagesTurned] }),
     ...(onPaper.smallPrint && { smallPrint: onPaper.smallPrint }),
     ...listed("coloursCovered", coloursCovered),
+    ...listed("commentsRemoved", commentsRemoved),
     ...listed("commentsReplaced", commentsReplaced),
+    ...listed("commentsLeft", remarks),
     ...listed("coloursToCheck", coloursToCheck),
     // What a formula gives is known after that.
     ...(charts.length && !isToCompute && (await textsInCharts(workbook, parts))),
