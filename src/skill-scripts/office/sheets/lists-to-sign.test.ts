@@ -508,3 +508,16 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(new Set(ends).size).toBe(1);
   },
 );
+
+test("on a plan for the wall, columns of like figures look alike, and none stands at the edge of its colour", async () => {
+  const lines = ["7", "12", "45"].map((header) => ({ header, format: "0%" }));
+  const rows = ["5:00", "6:00", "7:00"].map((hour) => [hour, 0.74, 0.39, 0.21]);
+  const columns = [{ header: "Hour" }, ...lines];
+  const { workbook } = await madeWorkbook([{ name: "Wall", heading: "Punctual trips", columns, rows }]);
+  const sheet = workbook.getWorksheet("Wall");
+  const looks = ["B", "C", "D"].flatMap((column) =>
+    [2, 3].map((row) => [sheet?.getColumn(column).width, sheet?.getCell(`${column}${row}`).alignment]),
+  );
+  expect(new Set(looks.map((look) => JSON.stringify(look))).size).toBe(1);
+  expect(looks[0]?.[1]).toMatchObject({ horizontal: "center" });
+});

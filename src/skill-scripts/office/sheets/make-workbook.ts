@@ -532,6 +532,21 @@ function addSheet(
     return { cells, width, format, side, isFigures, isNumbers, isWords };
   });
   const isLast = (index: number) => index === columns.length - 1;
+  const hasSums = hasTotals || [...marks.values()].includes("total");
+  // A narrow list of amounts is sent or filed among upright pages. The places and times of a race hang on a wall.
+  const hasAmounts =
+    isForWall &&
+    filled.some(
+      ({ cells, isNumbers }, index) => index > 0 && isNumbers && (hasSums || isAmount(columns[index], cells)),
+    );
+  /** Nobody writes on it or files it, so nothing counts but how large its letters are. */
+  const isPoster = isForWall && !boxes.length && !hasAmounts;
+  /** Side by side, as for each day or line, they often get colours, at whose edge none is to stand. */
+  const areAlike = filled.map(({ isFigures, format }, index) =>
+    [filled[index - 1], filled[index + 1]].some(
+      (beside) => isPoster && isFigures && beside?.isFigures && beside.format === format,
+    ),
+  );
   const areCodes = filled.map(
     ({ cells, isWords }, index) =>
       isForWall &&
@@ -552,7 +567,7 @@ function addSheet(
       (most, cell) => (isText(cell) ? most : Math.max(most, leastWidthOf(cell))),
       widthWithUnit(columns[index]?.header ?? ""),
     );
-    const least = figures + (isLast(index) ? AT_EDGE : 0);
+    const least = figures + (isLast(index) && !areAlike[index] ? AT_EDGE : 0);
     return { least, texts, isToFillIn: boxes.includes(index), isOfCodes: areCodes[index] };
   };
   /** What the longest heading of a section lacks beside its own cell goes to that one. On a wall, a long one has several lines. */
@@ -587,13 +602,6 @@ function addSheet(
   /** They share what the others leave. Among many figures, what seems to be for words may be for their sum. */
   const freeBoxes = 2 * forWords.length >= toFillIn.length ? forWords : toFillIn;
   const isWide = sumOf(legible) > PORTRAIT_WIDTH;
-  const hasSums = hasTotals || [...marks.values()].includes("total");
-  // A narrow list of amounts is sent or filed among upright pages. The places and times of a race hang on a wall.
-  const hasAmounts =
-    isForWall &&
-    filled.some(
-      ({ cells, isNumbers }, index) => index > 0 && isNumbers && (hasSums || isAmount(columns[index], cells)),
-    );
   const isToFile = !isForWall || (hasAmounts && hasChinese(heading ?? ""));
   const headingSizes = isToFile ? [HEADING_POINTS] : HEADING_SIZES;
   /** The largest in which it has as few lines as in the smallest. */
@@ -607,8 +615,6 @@ function addSheet(
   };
   // The longest of a series decides how large all of them print.
   const mostRows = Math.max(...look.series.map((one) => one.rows.length));
-  /** Nobody writes on it or files it, so nothing counts but how large its letters are. */
-  const isPoster = isForWall && !boxes.length && !hasAmounts;
   const closer = isPoster && sheet.lines === 1 ? CLOSER : 0;
   const heightOfHeader = (lines: number, size: number) =>
     rowHeight(top, Math.ceil((size * lines) / PART_OF_LINE) * PART_OF_LINE);
@@ -821,12 +827,13 @@ function addSheet(
       const sideLines = isForm
         ? SIDES.filter((side) => !(side === "left" ? isBesideHeading : isHeadingBeside))
         : null;
-      const isInMiddle = areCodes[index] === true;
+      const isInMiddle = areCodes[index] === true || (areAlike[index] === true && !isName);
       // The filter's button covers the right end of a header. In a reversed sheet it is on the left, and LibreOffice
       // sets back only some of the texts there.
       const isSetBack = !rightToLeft && !isInMiddle && (widths[index] ?? 0) >= NARROW_COLUMN;
       const indentOnRight = role === "header" && hasFilter ? 2 : besideEdge;
-      const indent = isRight ? (rightToLeft ? 0 : indentOnRight) : isSetBack ? 1 : 0;
+      const indentOfFigure = rightToLeft || isInMiddle ? 0 : indentOnRight;
+      const indent = isRight ? indentOfFigure : isSetBack ? 1 : 0;
       const kind = [
         ...[role, dress, cell.format, isRight, isInMiddle, indent],
         ...[wrapText, isFromRight, isFromLeft, besideEdge],
