@@ -46,7 +46,8 @@ export function readOwnCharacters(
   const revision = characters.getRevision(ownerScope, revisionId ?? entity.currentRevisionId);
   if (revision?.characterId !== entityId)
     throw codedError("CHARACTER_REVISION_NOT_FOUND", "the character has no such version");
-  if (find?.length) return [{ entityId, revisionId: revision.id, ...findPassages(revision, find) }];
+  if (find?.length)
+    return [{ entityId, revisionId: revision.id, ...findPassages(repository, revision, find) }];
   const filled = Object.entries(revision.canonical).filter(([, value]) => String(value) !== "");
   const earlierVersions = revisionId ? [] : earlierVersionsOf(repository, revision);
   const worldBook = worldBookOf(repository, revision);
@@ -61,28 +62,45 @@ export function readOwnCharacters(
 }
 
 /** Those with a word that few others have come first: the character's own name may stand in all. */
-function findPassages(revision: CharacterRevision, find: readonly string[]) {
-  const all = passagesOf({ id: revision.id, canonical: { ...revision.canonical } }).map((text) => {
-    return { text, searched: forFinding(text) };
+function findPassages(
+  repository: CharacterWorldsRepository,
+  revision: CharacterRevision,
+  find: readonly string[],
+) {
+  const { id, canonical } = revision;
+  const ofCard = passagesOf({ id, canonical: { ...canonical } }).map((text) => {
+    return { text, entry: null, searched: forFinding(text) };
   });
+  const ofBook = bookEntriesOf(repository, revision).flatMap(({ content, ...entry }) =>
+    passagesOf({ id, canonical: { name: canonical.name, description: content } }).map((text) => {
+      const searched = forFinding([entry.title, ...entry.keys, text].join("\n"));
+      return { text, entry, searched };
+    }),
+  );
+  const all = [...ofCard, ...ofBook];
   const words = find.map((word) => forFinding(word.trim())).filter(Boolean);
   const worth = words.map((word) => {
     return { word, points: 1 / all.filter(({ searched }) => searched.includes(word)).length };
   });
   const found = all
-    .map(({ text, searched }) => {
+    .map(({ text, entry, searched }) => {
       const held = worth.filter(({ word }) => searched.includes(word));
-      return { text, points: held.reduce((sum, { points }) => sum + points, 0) };
+      return { text, entry, points: held.reduce((sum, { points }) => sum + points, 0) };
     })
     .filter(({ points }) => points > 0)
     .sort((left, right) => right.points - left.points);
   let room = MAX_FOUND_CHARS;
-  const passages = found.flatMap(({ text }) => {
-    if (text.length > room) return [];
+  const read = found.filter(({ text }) => {
+    if (text.length > room) return false;
     room -= text.length;
-    return text;
+    return true;
   });
-  return { passages, ...(passages.length < found.length && { leftOut: found.length - passages.length }) };
+  const entries = read.flatMap(({ text, entry }) => (entry ? { ...entry, content: text } : []));
+  return {
+    passages: read.flatMap(({ text, entry }) => (entry ? [] : text)),
+    ...(entries.length > 0 && { worldBook: { entries } }),
+    ...(read.length < found.length && { leftOut: found.length - read.length }),
+  };
 }
 
 /** The newest first. */
@@ -99,18 +117,25 @@ function earlierVersionsOf(
   return [...earlier.slice(0, MOST_NEWEST), ...earlier.slice(MOST_NEWEST).slice(-MOST_OLDEST)];
 }
 
-/** Null where the card has brought none. */
-function worldBookOf(
+/** None where the card has brought no world book. */
+function bookEntriesOf(
   { worldBooks }: CharacterWorldsRepository,
   { ownerScope, characterBookRevisionId: id }: CharacterRevision,
 ) {
-  const all = (id && worldBooks.getRevision(ownerScope, id)?.canonical.entries) || [];
+  const entries = (id && worldBooks.getRevision(ownerScope, id)?.canonical.entries) || [];
+  return entries.map(({ title, content, activation }) => {
+    return { ...(title && { title }), keys: activation.primaryKeys, content };
+  });
+}
+
+function worldBookOf(repository: CharacterWorldsRepository, revision: CharacterRevision) {
+  const all = bookEntriesOf(repository, revision);
   if (all.length === 0) return null;
   let room = MAX_BOOK_CHARS;
-  const entries = all.flatMap(({ title, content, activation }) => {
-    if (content.length > room) return [];
+  const entries = all.filter(({ content }) => {
+    if (content.length > room) return false;
     room -= content.length;
-    return { ...(title && { title }), keys: activation.primaryKeys, content };
+    return true;
   });
   return { entries, ...(entries.length < all.length && { leftOut: all.length - entries.length }) };
 }

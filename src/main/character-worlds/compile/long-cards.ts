@@ -32,7 +32,7 @@ export function passagesOf({ id, canonical }: CardRevision): string[] {
   run.prepareName(profile.name);
   return CARD_TEXTS.flatMap((field) =>
     joinShort(piecesOf(textOf(profile[field]))).map((passage) => run.prepareField(field, passage)),
-  );
+  ).filter(Boolean);
 }
 
 /** Lines, and the sentences of a line that is too long for a passage. */

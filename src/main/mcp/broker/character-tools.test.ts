@@ -203,6 +203,10 @@ test("of a card the model finds the world book and each earlier version, and bri
   const [{ worldBook, earlierVersions }] = present.characters;
   expect(worldBook).toEqual({ entries: [{ keys: ["lighthouse"], content: "Kept by Ida." }], leftOut: 1 });
   expect(earlierVersions).toEqual([{ revisionId: revision.id, name: "Old Mo", savedAt: expect.any(String) }]);
+  const find = async (word: string) => (await read({ entityId, find: [word] })).characters[0];
+  const found = { passages: [], worldBook: { entries: [{ keys: ["lighthouse"], content: "Kept by Ida." }] } };
+  for (const word of ["Lighthouse", "ida"]) expect(await find(word)).toMatchObject(found);
+  expect(await find("editor")).not.toHaveProperty("worldBook");
   const earlier = await read({ entityId, revisionId: revision.id });
   expect(earlier.characters).toMatchObject([{ canonical: mo }]);
   const other = characters.create({ ownerScope: OWNER, canonical: { name: "Eve" } }).revision.id;

@@ -66,13 +66,13 @@ const STAYS_BEHIND =
 
 const TASKS_KEEP_WORDS = `Scheduled tasks run with the words of their own prompt, which neither this change nor the newer version alters, and which count as the user's. What this change is about may stand there too, be it a fact, such as a price, or what the character does, asks or leaves out. So call ${SCHEDULE_LIST_TOOL} now. Where a prompt still has it the old way, name the task to the user, and put up a card with ${SCHEDULE_CARD_TOOL} that offers the corrected prompt.`;
 
-const BOOK_IS_UNUSED =
-  "The world book came with the card and is kept, but the character does not know it when it answers. Where the user wants it used, offer to write what matters of it into the character's description.";
+const BOOK_IS_LOOKED_UP =
+  "The world book came with the card and is kept, but the character knows of it only what it looks up here. Where the user wants it always known, offer to write what matters of it into the character's description.";
 
 const CARD_IS_LONG = `The card is longer than what the character has in mind when it answers: it knows the short texts and the beginning of the long one, and looks up the rest with ${CHARACTER_READ_TOOL} when the talk comes to it. So put first what it must always know, such as its manner, its people and its rules, and tell the user that it looks up the rest.`;
 
 const NOTHING_FOUND =
-  "No passage of the card has any of these words. Try others that it may use, or single names, or read all of it without find.";
+  "No passage of the card or its world book has any of these words. Try others that it may use, or single names, or read all of it without find.";
 
 const REPAIR_HINTS: Readonly<Record<string, string>> = {
   CARD_ROOT_INVALID:
@@ -125,7 +125,7 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
       entityId: id.describe("reads this one; without it and revisionId, all are listed"),
       revisionId: id.describe("reads this version; without entityId, that of the character that you play"),
       find: texts(20, 200).describe(
-        "names and words: reads only the passages of the card that have any of them, the best first",
+        "names and words: reads only the passages of the card and its world book that have any of them, the best first",
       ),
     },
     isAvailable,
@@ -144,8 +144,10 @@ export const characterTools = (library: CharacterLibrary, readTasks?: ReadTasks)
         (characters) => ({
           ok: true,
           characters,
-          ...(characters.some(({ worldBook }) => worldBook) && { note: BOOK_IS_UNUSED }),
-          ...(characters.some(({ passages }) => passages?.length === 0) && { note: NOTHING_FOUND }),
+          ...(characters.some(({ worldBook }) => worldBook) && { note: BOOK_IS_LOOKED_UP }),
+          ...(characters.some(({ passages, worldBook }) => passages?.length === 0 && !worldBook) && {
+            note: NOTHING_FOUND,
+          }),
         }),
         failureOf,
       );
