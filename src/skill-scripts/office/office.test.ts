@@ -669,6 +669,28 @@ test("the words of a PDF table stand in the middle of their row, also in large l
   expect(Math.abs(above - below), `${above} above, ${below} below`).toBeLessThan(0.2 * (bottom - top));
 });
 
+test.each(["H", "Ħ"])(
+  "a box in a PDF stands on the line of its words, and a subscript a little below, also in a typeface with high lines (%s)",
+  async (word) => {
+    const { run, at } = desk({ "a.md": `---\nsize: 24\nfooter: none\n---\n- [ ] ${word}<sub>2</sub>` });
+    const font = path.resolve("node_modules/pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf");
+    await run(makePdf, "a.md a.pdf", { TOVIX_CJK_FONT_PATH: font });
+    const { document, paint } = await openPdf(readFileSync(at("a.pdf")));
+    const page = await document.getPage(1);
+    const { items } = await page.getTextContent();
+    const placeOf = (text: string): number[] =>
+      items.flatMap((item) => ("str" in item && item.str === text ? item.transform.slice(4) : []));
+    const [[left = 0, foot = 0], [, footOfSubscript = 0]] = [placeOf(word), placeOf("2")];
+    const { context, height } = await paint(page, 1);
+    const width = Math.floor(left);
+    const { data } = context.getImageData(0, 0, width, height);
+    await document.destroy();
+    const footOfBox = height - Math.floor(data.findLastIndex((part) => part < 128) / 4 / width);
+    expect(Math.abs(footOfBox - foot)).toBeLessThan(2);
+    expect(foot - footOfSubscript).toBeCloseTo(3.6);
+  },
+);
+
 test("single bold words in the cells of a PDF table are bold, whatever the column's place", async () => {
   const { run, at } = desk({
     "a.md": `| A | B |\n|---|:-:|\n| one<br>**first** | no **second** |\n| x | ${"long ".repeat(30)}**third** |`,

@@ -73,6 +73,13 @@ function openFonts(text: string, env: Environment, options: PDFKit.PDFDocumentOp
   return { drawing, missing, hasFile: true };
 }
 
+/** Of a line in the font that is set, which differs much between typefaces. */
+export function heightAboveBaseLine(drawing: Drawing, size: number): number {
+  // The library has no public way to ask for it.
+  const { _font } = drawing as unknown as { _font: { ascender: number } };
+  return (_font.ascender / 1000) * size;
+}
+
 export function finishDrawing(drawing: Drawing): Promise<Buffer> {
   const content = buffer(drawing);
   drawing.end();

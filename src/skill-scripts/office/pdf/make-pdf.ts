@@ -33,7 +33,7 @@ import {
   TYPE_SCALE,
   WHOLE_TABLE_SHARE,
 } from "../text/type-scale.ts";
-import { type Drawing, type FontName, finishDrawing, startDrawing } from "./drawing.ts";
+import { type Drawing, type FontName, finishDrawing, heightAboveBaseLine, startDrawing } from "./drawing.ts";
 
 export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
   const source = call.input();
@@ -83,8 +83,8 @@ const ASIDE_INDENT = 14;
 /** For its caption. */
 const PICTURE_ROOM = 30;
 const SCRIPT_SCALE = 0.65;
-/** From the top of the line to the foot of a subscript, in parts of the text's size. */
-const SUBSCRIPT_DROP = 1.2;
+/** Below the base line, in parts of the text's size. */
+const SUBSCRIPT_DROP = 0.15;
 
 const fontOf = ({ code, bold, italic }: Omit<Span, "text">): FontName =>
   (code && "code") || (bold && "bold") || (italic && "italic") || "regular";
@@ -237,7 +237,7 @@ class Typesetter {
           underline: Boolean(link),
           strike: Boolean(strike),
           // All pieces hang from the top of the line, so a smaller one stands high unless it is let down.
-          baseline: script === "sub" ? -size * SUBSCRIPT_DROP : "top",
+          baseline: script === "sub" ? -heightAboveBaseLine(drawing, size) - size * SUBSCRIPT_DROP : "top",
           continued: index < line.length - 1,
         });
     });
@@ -271,11 +271,12 @@ class Typesetter {
     drawing.rect(this.#left, top - 2, 2.5, drawing.y - top).fill(`#${colour}`);
   }
 
-  /** Drawn, since the typefaces of every reader have no such character. */
+  /** Drawn, since the typefaces of every reader have no such character. It stands on the base line of its words. */
   #box(isTicked: boolean, left: number): void {
-    const side = this.#manuscript.size * 0.75;
-    const at = (across: number, down: number) =>
-      [left + across * side, this.#drawing.y + side * (0.15 + down)] as const;
+    const { size } = this.#manuscript;
+    const side = size * 0.75;
+    const top = this.#drawing.y + heightAboveBaseLine(this.#drawing.font("regular"), size) - side;
+    const at = (across: number, down: number) => [left + across * side, top + down * side] as const;
     this.#drawing.lineWidth(0.7).rect(...at(0, 0), side, side);
     if (isTicked)
       this.#drawing
