@@ -30,6 +30,7 @@ import { partPicturesIn, putPictures } from "../word/new-pictures.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
 import { OTHERS_JOINT } from "../word/other-numbers.ts";
 import { type ToCheck, watchReferences } from "../word/references.ts";
+import { watchRoomBelowFigures } from "../word/room-below-figures.ts";
 import { placesToCheck } from "./changed-places.ts";
 import { type Choices, decide, describeChoice, placesOf } from "./choices.ts";
 import { fitColumns } from "./columns-of-lists.ts";
@@ -78,6 +79,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   const keys = distinct((Array.isArray(data) ? data : [data ?? {}]).flatMap(Object.keys));
   writeAsGiven(parts.flatMap(paragraphsIn), namesIn(data));
   const renewReferences = await watchReferences(template);
+  const keepFiguresApart = await watchRoomBelowFigures(template);
   const { choices, ...fields } = await openMergeFields(template, parts);
   const isMarked = parts.some((part) => placesIn(part).length > 0);
   openContentControls(parts);
@@ -168,6 +170,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   await dropUnmarkedNotes(template);
   await keepAmountsOfRemarks(template, cells);
   await writeAsTyped(template, cells.map(textOfParagraph));
+  await keepFiguresApart();
   return {
     ...(await writeOutput(output, await template.save())),
     filled,

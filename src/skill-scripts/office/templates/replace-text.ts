@@ -54,6 +54,7 @@ import { replaceInNumbering } from "../word/numbering-texts.ts";
 import { keepPlacesOfMoved, placesIn } from "../word/places.ts";
 import { watchPlaces } from "../word/places-when-rejected.ts";
 import { watchReferences } from "../word/references.ts";
+import { watchRoomBelowFigures } from "../word/room-below-figures.ts";
 import { renewSavedPages } from "../word/saved-pages.ts";
 import { subClausesOf } from "../word/sub-clauses.ts";
 import { watchTranslated } from "../word/translated-references.ts";
@@ -235,6 +236,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   if (settled) looks.lookAgain();
   const keepPlaces = await watchPlaces(file, tracking);
   const settleFigures = isWord ? await watchFiguresBeside(file) : null;
+  const keepFiguresApart = await watchRoomBelowFigures(file);
   const nameLeft = isWord ? await watchOwners(file) : null;
   const unparted = { changes: phrases, places: new Map<string, string[]>() };
   const ofParts = canHaveNotes ? await putParts(file, phrases, tracking) : unparted;
@@ -446,6 +448,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const isAsBefore =
     isSaidAgain && !commentsRemoved.length && contentOf(await textPartsOf(file)) === contentBefore;
   if (isAsBefore && !isDeciding) throw NOTHING_CHANGED;
+  await keepFiguresApart(tracking);
   namedFormulas.close(await textPartsOf(file));
   closeSigns(await textPartsOf(file));
   const filled = setHeadings && (await fillNewContents(file, author !== undefined));

@@ -146,7 +146,7 @@ function floatsIn(block: Element, room: Room): Float[] {
 }
 
 /** Things that lie on or right beside each other, such as a figure with its label. */
-interface Figure extends Place {
+export interface Figure extends Place {
   readonly members: readonly Float[];
 }
 
@@ -171,6 +171,11 @@ export const hasOnlyWords = (shape: Element) =>
   !["pic", "wgp", "group", "imagedata"].some(
     (name) => shape.localName === name || elementsIn(shape, name).length,
   );
+
+/** Whether text stands beside it, and not over or under it. */
+export const runsTextRound = (shape: Element): boolean =>
+  ["wrapSquare", "wrapTight", "wrapThrough"].some((name) => childOf(shape, name)) ||
+  elementsIn(shape, "wrap").some((one) => /^(?:square|tight|through)$/.test(one.getAttribute("type") ?? ""));
 
 /** Where the page was changed by hand, a picture that is set to its side has left the label right below it. */
 function withLabels(floats: readonly Float[]): readonly Float[] {

@@ -17,6 +17,7 @@ import { wordsIn } from "./length-of-text.ts";
 import { fillContents, NO_HEADINGS_YET } from "./new-contents.ts";
 import { blocksOffPaper } from "./off-the-paper.ts";
 import { setOnePaper } from "./one-paper.ts";
+import { watchRoomBelowFigures } from "./room-below-figures.ts";
 import { setUsualLook } from "./usual-look.ts";
 
 const COMMENTS_LEFT_OUT =
@@ -50,10 +51,13 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   const files = await Promise.all(
     sources.map(async (source) => OfficePackage.open(await readDocument(source), source)),
   );
+  const watched = await Promise.all(files.map(watchRoomBelowFigures));
+  const keepFiguresApart = () => Promise.all(watched.map((keepApart) => keepApart()));
   const [book, ...others] = files as [OfficePackage, ...OfficePackage[]];
   if (!others.length) {
     const paper = hasPages && (await setOnePaper(files, asked, pages)).paper;
     const keptLooks = await setUsualLook(book, look);
+    await keepFiguresApart();
     const written = await writeOutput(output, await book.save());
     noteSources(output, sources);
     return { ...written, ...(paper && { paper }), ...keptLooks, ...(await blocksOffPaper(book)) };
@@ -61,12 +65,14 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   const [other] = others;
   if (isChapter && other) {
     const { comments, ...told } = await bringChapter(book, other, { chapter, before });
+    await keepFiguresApart();
     const written = await writeOutput(output, await book.save());
     noteSources(output, sources);
     return { ...written, words: await wordsIn(book), ...told, ...toldComments(comments) };
   }
   const comments = (await Promise.all(files.map(removeComments))).flat();
   const { paper, changed } = await setOnePaper(files, asked);
+  await keepFiguresApart();
   const onOtherPaper = sources.filter((_, index) => changed.includes(index));
   beginNotes(await book.part(MAIN));
   for (const [index, file] of others.entries()) await append(book, file, index + 1);

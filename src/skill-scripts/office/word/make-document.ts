@@ -117,6 +117,7 @@ import {
 } from "./official.ts";
 import { deadReferences } from "./places.ts";
 import { watchReferences } from "./references.ts";
+import { watchRoomBelowFigures } from "./room-below-figures.ts";
 import {
   CODE_FONT,
   INDENTED,
@@ -192,6 +193,7 @@ export const makeWordDocument = officeCommand(
     const oldFields = new Set(fieldsIn(await form.part("word/document.xml")).map(({ mark }) => mark));
     const numberClauses = await watchClauses(form);
     const setPages = await watchChapterPages(form);
+    const keepFiguresApart = await watchRoomBelowFigures(form);
     const nameUsersWords = watchUsersWords(output, await form.part("word/document.xml"));
     const { leftOut, captions, letterhead } = await putInto(form, made, fitted);
     const clauses = await numberClauses();
@@ -209,6 +211,7 @@ export const makeWordDocument = officeCommand(
     const isWithinText = Boolean(manuscript.after || manuscript.before);
     // Its contents are filled once the chapters stand behind it.
     const isTitlePage = !isWithinText && !manuscript.blocks.length;
+    await keepFiguresApart();
     const text = await form.part("word/document.xml");
     const keptFromTemplate = isWithinText ? [] : [...letterhead, ...(await wordsKept(form))];
     const isTracked = isWithinText && CHANGED.some((name) => elementsIn(text, name).length);

@@ -7,12 +7,11 @@ import { bodyOf } from "./blocks.ts";
 import { isPicture, styleOf } from "./captions.ts";
 import { resize, sizeLike, sizeOf, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
 import { roomAt } from "./fitted-blocks.ts";
-import { type Float, figuresIn, floatOf, hasOnlyWords } from "./floats.ts";
+import { type Float, figuresIn, floatOf, hasOnlyWords, type Room, runsTextRound } from "./floats.ts";
 import { framesIn, hasText, linesInBoxes, textOf } from "./pictures.ts";
 
 /** In twips, of a line with what parts it from the next one. */
 const LINE = 360;
-const TEXT_RUNS_ROUND = ["wrapSquare", "wrapTight", "wrapThrough"];
 /** Of a drawing that floats, what a picture in a line has as well. */
 const OF_PICTURE = ["extent", "docPr", "cNvGraphicFramePr", "graphic"];
 
@@ -30,7 +29,7 @@ function modelIn(block: Element): Model | null {
   const seen = members.filter(({ shape }) => shape.localName === "anchor");
   const [label, ...labels] = seen.filter(({ shape }) => hasOnlyWords(shape));
   const [drawing, ...others] = seen.filter(({ shape }) => !hasOnlyWords(shape));
-  const isBesideText = drawing && TEXT_RUNS_ROUND.some((name) => childOf(drawing.shape, name));
+  const isBesideText = drawing && runsTextRound(drawing.shape);
   return isBesideText && hasText(block) && !others.length && !labels.length ? { drawing, label } : null;
 }
 
@@ -56,9 +55,24 @@ function modelFor(picture: Element, fresh: ReadonlySet<Element>): Model | null {
   return other ? modelIn(other) : null;
 }
 
+const isAnswer = (one: Element) => one.localName === "p" && letterOf(textOf(one)) !== "";
+
+/** Of new lines above a picture, those of its own question: not of one further up, which may have a figure too. */
+function linesOfQuestion(lines: readonly Element[]): readonly Element[] {
+  const isFirst = (line: Element, index: number) =>
+    index > 0 && !isAnswer(line) && isAnswer(lines[index - 1] as Element);
+  const start = Math.max(
+    0,
+    lines.findLastIndex((line, index) => framesIn(line).length || isFirst(line, index)),
+  );
+  const [first, ...others] = lines.slice(start);
+  if (!first || !framesIn(first).length) return lines.slice(start);
+  // Below the answers, it is one more of the same question.
+  return others.every(isAnswer) ? [first] : others;
+}
+
 /** Those around a picture that comes alone: the question with its answers, or the paragraph right above. */
 function oldLinesAround(above: readonly Element[], below: readonly Element[]): [Element[], Element[]] {
-  const isAnswer = (one: Element) => one.localName === "p" && letterOf(textOf(one)) !== "";
   const start = above.findLastIndex((one) => !isAnswer(one));
   const end = below.findIndex((one) => !isAnswer(one));
   const lines: [Element[], Element[]] = [
@@ -88,7 +102,7 @@ function homeOf(
   const [above, below] = newAbove.length
     ? [newAbove, allBelow.filter(isNewLine)]
     : oldLinesAround(allAbove, oldBelow);
-  const lines = above.filter(isText);
+  const lines = linesOfQuestion(above.filter(isText));
   const isHighEnough = (_: Element, index: number) => (lines.length - index + below.length) * LINE >= height;
   return lines.findLast(isHighEnough) ?? lines[0] ?? below.find(isText) ?? null;
 }
@@ -119,6 +133,35 @@ function writeLabel(box: Element, caption: Element): void {
   }
 }
 
+/** In twips, between two figures of one question. */
+const GAP = 200;
+/** Of the text's width. Figures in a row leave the rest to the text. */
+const MOST_IN_ROW = 0.6;
+
+/** New figures beside each other, which hang in the same line. */
+interface Row {
+  readonly anchors: readonly Element[];
+  readonly width: number;
+  /** How far it stands below the first row. */
+  readonly down: number;
+  readonly bottom: number;
+}
+
+/** Makes room for one more at the end of the row, or else below it. Answers how far that stands from where the first one would. */
+function joinRow(
+  { anchors, width, down, bottom }: Row,
+  across: number,
+  { drawing, room, isOnRight }: { drawing: Float; room: Room; isOnRight: boolean },
+): { isInRow: boolean; right: number; down: number } {
+  // One that is set to a side of the page can't be moved along.
+  if (drawing.isAligned || width + GAP + across > MOST_IN_ROW * room.width)
+    return { isInRow: false, right: 0, down: bottom + GAP - drawing.top };
+  if (!isOnRight) return { isInRow: true, right: width + GAP, down };
+  for (const one of anchors.flatMap((anchor) => floatOf(anchor, room) ?? []))
+    one.moveTo(one.left - across - GAP, one.top, room);
+  return { isInRow: true, right: 0, down };
+}
+
 /** To be called while the drawings are still marked whose width the new text gives. */
 export function setBesideText(
   document: Document,
@@ -126,6 +169,7 @@ export function setBesideText(
   { isHeading, captionStyle }: { isHeading: (line: Element) => boolean; captionStyle: string | undefined },
 ): void {
   const fresh = new Set(blocks);
+  const rows = new Map<Element, Row>();
   for (const picture of blocks) {
     const [inline, another] = elementsIn(picture, "inline");
     if (picture.parentNode !== bodyOf(document) || !isPicture(picture) || !inline || another) continue;
@@ -138,11 +182,17 @@ export function setBesideText(
     resize(own, sizeLike(drawing.shape.parentNode as Element, own, Number.POSITIVE_INFINITY));
     const [width, height] = [sizeOf(own).width / UNITS_PER_TWIP, sizeOf(own).height / UNITS_PER_TWIP];
     const isText = (line: Element) => line !== caption && !isHeading(line);
-    const home = homeOf(picture, height + (caption && label ? label.height : 0), { fresh, isText });
+    const ofLabel = caption && label ? label : { width: 0, height: 0 };
+    const home = homeOf(picture, height + ofLabel.height, { fresh, isText });
     if (!home) continue;
     const room = roomAt(home);
     const isOnRight = 2 * drawing.left + drawing.width > room.width;
-    const left = drawing.left + (isOnRight ? drawing.width - width : 0);
+    const across = Math.max(width, ofLabel.width);
+    const row = rows.get(home);
+    const { isInRow, right, down } = row
+      ? joinRow(row, across, { drawing, room, isOnRight })
+      : { isInRow: false, right: 0, down: 0 };
+    const left = drawing.left + (isOnRight ? drawing.width - width : right);
     const run = copyOfRun(drawing.shape);
     const [anchor] = elementsIn(run, "anchor");
     if (!anchor) continue;
@@ -151,18 +201,29 @@ export function setBesideText(
       if (old && part) anchor.replaceChild(part, old);
     }
     home.appendChild(run);
-    floatOf(anchor, room)?.moveTo(left, drawing.top, room);
+    floatOf(anchor, room)?.moveTo(left, drawing.top + down, room);
+    const anchors = [anchor];
     if (caption && label) {
       const box = copyOfRun(label.shape);
       home.appendChild(box);
       writeLabel(box, caption);
       const isBelow = label.top > drawing.top + drawing.height / 2;
       const middle = left + width / 2 + label.left + label.width / 2 - drawing.left - drawing.width / 2;
-      const top = label.top + (isBelow ? height - drawing.height : 0);
-      for (const one of elementsIn(box, "anchor"))
+      const top = label.top + down + (isBelow ? height - drawing.height : 0);
+      for (const one of elementsIn(box, "anchor")) {
         floatOf(one, room)?.moveTo(middle - label.width / 2, top, room);
+        anchors.push(one);
+      }
       remove(caption);
     }
     remove(picture);
+    const bottom = drawing.top + down + height + ofLabel.height;
+    const others = isInRow ? row : undefined;
+    rows.set(home, {
+      anchors: [...(others?.anchors ?? []), ...anchors],
+      width: others ? others.width + GAP + across : across,
+      down,
+      bottom: Math.max(bottom, others?.bottom ?? 0),
+    });
   }
 }
