@@ -3,7 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { escapeRegExp } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { captionLineOf, captionWordsOf, isPicture, isThing } from "../word/captions.ts";
-import { type ClauseNumbers, textIn } from "../word/clause-numbers.ts";
+import { type ClauseNumbers, GONE, textIn } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { figuresIn } from "../word/figure-units.ts";
 import { isSameHeading } from "../word/headings-in-words.ts";
@@ -37,6 +37,7 @@ import {
   piecesOf,
   setText,
   textOfParagraph,
+  thingsBesideText,
   usualOf,
 } from "./paragraphs.ts";
 import {
@@ -454,7 +455,7 @@ function hasMoreThanText(paragraph: Element): boolean {
   return (
     countOf("separate") < countOf("begin") ||
     fields.some((field) => !elementsIn(field, "r").length) ||
-    hasOtherThanText(paragraph)
+    thingsBesideText(paragraph).some((one) => !nearest(one, GONE))
   );
 }
 

@@ -80,13 +80,17 @@ function leaveStruckOut(block: Element, tracking: Tracking): void {
   const left = block.cloneNode(true) as Element;
   block.parentNode?.insertBefore(left, block);
   remove(...PLACES.flatMap((name) => elementsIn(left, name)));
-  // No two paragraphs, rows or pictures may have the same.
-  for (const one of [left, ...elementsIn(left, "*")]) one.removeAttribute("w14:paraId");
-  const pictures = elementsIn(left.ownerDocument as Document, "docPr");
-  const last = Math.max(0, ...pictures.map((one) => Number(one.getAttribute("id")) || 0));
-  for (const [index, one] of elementsIn(left, "docPr").entries())
-    one.setAttribute("id", String(last + index + 1));
+  giveOwnNumbers(left);
   strikeBlock(left, tracking);
+}
+
+/** No two paragraphs, rows or pictures may have the same. */
+export function giveOwnNumbers(copy: Element): void {
+  for (const one of [copy, ...elementsIn(copy, "*")]) one.removeAttribute("w14:paraId");
+  const pictures = elementsIn(copy.ownerDocument as Document, "docPr");
+  const last = Math.max(0, ...pictures.map((one) => Number(one.getAttribute("id")) || 0));
+  for (const [index, one] of elementsIn(copy, "docPr").entries())
+    one.setAttribute("id", String(last + index + 1));
 }
 
 /** Makes it a row of runs, which alone can be struck out. */

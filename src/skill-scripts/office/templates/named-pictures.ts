@@ -285,7 +285,7 @@ function strikeThing(thing: Element, tracking: Tracking | null): string[] {
 }
 
 /** Two pictures may share a run, which is struck out as a whole. */
-function ownRun(run: Element, picture: Element): Element {
+export function ownRun(run: Element, picture: Element): Element {
   const holder = childrenOf(run).find((one) => one === picture || picturesIn(one).includes(picture));
   const content = childrenOf(run).filter(({ localName }) => localName !== "rPr");
   if (!holder || content.length === 1) return run;

@@ -52,7 +52,7 @@ const notAsRow = (phrase: string, cell: string) =>
 const pictureStays = (phrase: string) =>
   refusal(
     "PICTURE_IN_ROW",
-    'Nothing was written. A picture in a row stays there: write "[Picture]" in the same cell of the new wording. { "[Picture 3]": "" } takes out the third one of the text, and make_docx.cjs puts another in its place.',
+    'Nothing was written. A picture in a row stays there: write "[Picture]" in the same cell of the new wording. { "[Picture 3]": "" } takes out the third one of the text, { "D. [Picture 3]": "D. None" } puts words in its place, and make_docx.cjs another picture.',
     { phrase },
   );
 

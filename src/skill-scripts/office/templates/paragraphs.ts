@@ -76,15 +76,15 @@ export const linesOfParagraph = (paragraph: Element): string =>
 
 const isTab = (one: Element) => one.localName === "tab" && one.parentNode?.localName === "r";
 
-/** As a phrase names them. */
-export function linesWithTabs(paragraph: Element): string {
+/** As a phrase names them. `signOf` may have a sign for what is no text. */
+export function linesWithTabs(paragraph: Element, signOf?: (one: Element) => string): string {
   const pieces = piecesAndBreaksOf(paragraph);
-  if (!elementsIn(paragraph, "tab").some(isTab)) return pieces.map(textOfPiece).join("");
+  if (!signOf && !elementsIn(paragraph, "tab").some(isTab)) return pieces.map(textOfPiece).join("");
   const own = new Set(pieces);
   return elementsIn(paragraph, "*")
     .map((one) => {
       if (own.has(one)) return textOfPiece(one);
-      return isTab(one) && nearest(one, ["p", "del"]) === paragraph ? "\t" : "";
+      return isTab(one) && nearest(one, ["p", "del"]) === paragraph ? "\t" : (signOf?.(one) ?? "");
     })
     .join("");
 }
@@ -119,11 +119,12 @@ export function textBeside(formula: Element, paragraph: Element, isBehind: boole
   return text;
 }
 
-/** An empty text right behind a footnote's mark or the like, which looks like the words before that. */
+/** An empty text right behind a footnote's mark or the like, which looks like the words before that, or else like the first ones. */
 export function textBehind(mark: Element, paragraph: Element): Element {
   const [run, text] = [elementLike(paragraph, "r"), elementLike(paragraph, "t")];
   const all = elementsIn(paragraph, "*");
-  const piece = piecesOf(paragraph).findLast((one) => all.indexOf(one) < all.indexOf(mark));
+  const pieces = piecesOf(paragraph);
+  const piece = pieces.findLast((one) => all.indexOf(one) < all.indexOf(mark)) ?? pieces[0];
   const look = piece && childOf(piece.parentNode as Element, "rPr");
   if (look) run.appendChild(look.cloneNode(true));
   run.appendChild(text);

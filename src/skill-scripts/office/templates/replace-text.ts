@@ -129,6 +129,7 @@ import {
   SIGNS_OF_ORDER,
   writeAsGiven,
 } from "./phrases.ts";
+import { hasPictureInLine, withMarksInAnswer } from "./pictures-in-lines.ts";
 import { closeSigns, openSigns } from "./signs-of-word.ts";
 import { watchSmallLetters, withLettersAsStored } from "./small-letters.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
@@ -166,7 +167,7 @@ const FORMS = [
  */
 export const replaceText = officeCommand(FORMS, (call) => {
   const formulas = new NamedFormulas();
-  return formulas.inAnswer(() => replaceIn(call, formulas));
+  return withMarksInAnswer(() => formulas.inAnswer(() => replaceIn(call, formulas)));
 });
 
 async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promise<object> {
@@ -246,7 +247,10 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const { changes: left, standing } = partStanding(paged, figuresOfPages);
   const ofFigures = canHaveNotes
     ? await strikeFigures(file, left, tracking)
-    : { changes: left, places: unparted.places, named: new Set<Element>(), putNumbered: () => [] };
+    : {
+        ...{ changes: left, places: unparted.places, named: new Set<Element>() },
+        ...{ putNumbered: () => [], putBack: () => undefined },
+      };
   const changes = canHaveNotes ? partHeadings(ofFigures.changes) : ofFigures.changes;
   const struck = new Map([
     ...[...ofParts.places, ...ofFigures.places],
@@ -424,6 +428,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   settleLines(paragraphs, before);
   await turnText(file, parts.flatMap(paragraphsIn), before, tracking);
   if (tracking) mendTrackedNumbers(parts.flatMap(paragraphsIn), changes, { before, styles, tracking });
+  ofFigures.putBack(await textPartsOf(file));
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
   await dropPreview(file);
@@ -431,7 +436,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   // Words that only got another look are not gone.
   const gone = Object.fromEntries(
     Object.entries(changes)
-      .filter(([phrase]) => !moved.includes(phrase))
+      .filter(([phrase]) => !moved.includes(phrase) && !hasPictureInLine(phrase))
       .map(([phrase, text]) => [phrase, text.replace(SIGNS, "")]),
   );
   const added = parts.flatMap(paragraphsIn).filter((one) => !before.has(one));

@@ -193,7 +193,7 @@ test("of several signatures each is shown with its number, and the words of a te
   const several = await desk([...FORM, "Checked: [Picture]"]);
   expect(await several.run(replaceText, { "[Picture]": "" })).toMatchObject({
     error: "PICTURE_NOT_CERTAIN",
-    inQuestion: [{ name: "[Picture 1]" }, { name: "[Picture 2]", after: "Checked: " }],
+    inQuestion: [{ name: "[Picture 1]" }, { name: "[Picture 2]", after: "Checked: [Picture 2]" }],
   });
   expect(await several.run(replaceText, { "Checked: [Picture]": "Checked:" })).toMatchObject({ ok: true });
   expect((await several.lines()).slice(1)).toEqual(["Signed:    Date: 1 May[Picture]", "End", "Checked: "]);

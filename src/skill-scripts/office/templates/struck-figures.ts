@@ -2,7 +2,7 @@
  * A figure or a table that goes, moves or takes the place of another as a whole is named as the extracted text shows it:
  * "[Picture]", and its captions.
  */
-import type { Element } from "@xmldom/xmldom";
+import type { Document, Element } from "@xmldom/xmldom";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import {
@@ -23,8 +23,8 @@ import { exchangeTexts, putBlocks, withLinesApart } from "./exchanged-texts.ts";
 import { blocksBeside, lineCounter, lineOfSeveral } from "./lines-beside.ts";
 import { strikeBlock } from "./moved-blocks.ts";
 import { type InQuestion, putNamed, strikeNamed, thingsAround } from "./named-pictures.ts";
-import { childrenOf, linesOfParagraph, textOfParagraph } from "./paragraphs.ts";
-import { withPicturesInLines } from "./pictures-in-lines.ts";
+import { childrenOf, linesOfParagraph, textOfParagraph, textPartsOf } from "./paragraphs.ts";
+import { PicturesInLines } from "./pictures-in-lines.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 const THINGS = /^\s*(?:\[(?:Picture|Table)(?:: [^\n]*)?\]\s*)+$/;
@@ -37,7 +37,7 @@ const captionsOf = (text: string) => linesOf(text).filter(isNoThing);
 const pictureInWording = (wording: string) =>
   refusal(
     "PICTURE_IN_WORDING",
-    'Nothing was written. A new wording brings no picture or table. One moves along with its caption or the line right beside it, which goes out as a phrase and comes in at the new place with the same words: { "The prices:\\n[Table]": "", "5. Law": "The prices:\\n[Table]\\n5. Law" }. A new one is added with make_docx.cjs. Plain words stand there without such brackets.',
+    'Nothing was written. A new wording brings no picture or table. A picture comes out of another line by its number, { "B. 5 m": "B. [Picture 3]" }. Else one moves along with its caption or the line right beside it, which goes out as a phrase and comes in at the new place with the same words: { "The prices:\\n[Table]": "", "5. Law": "The prices:\\n[Table]\\n5. Law" }. A new one is added with make_docx.cjs. Plain words stand there without such brackets.',
     { wording },
   );
 
@@ -65,7 +65,7 @@ const lineNotCertain = (phrase: string) =>
 const noSuchName = (phrase: string) =>
   refusal(
     "FIGURE_NOT_FOUND",
-    'Nothing was written. A number such as in "[Picture 3]" names one that is there, to take it out, { "[Picture 3]": "" }, or to move it: then it also comes in once at another place, as a line of its own, { "[Picture 3]": "", "5. Law": "[Picture 3]\\n5. Law" }. One within a line or a table stays there.',
+    'Nothing was written. A number such as in "[Picture 3]" names one that is there, to take it out, { "[Picture 3]": "" }, or to move it: then it also comes in once at another place, as a line of its own, { "[Picture 3]": "", "5. Law": "[Picture 3]\\n5. Law" }. Beside words, it is named with these, as they stand in one line: { "D. [Picture 3]": "D. None" }.',
     { phrase },
   );
 
@@ -265,6 +265,8 @@ interface Struck {
   readonly places: ReadonlyMap<string, string[]>;
   /** To be called once the new wordings stand there, with all paragraphs. What comes in by its number takes its place there. */
   readonly putNumbered: (paragraphs: readonly Element[]) => readonly string[];
+  /** To be called later, for the pictures within lines. */
+  readonly putBack: (parts: readonly Document[]) => void;
 }
 
 /** With `tracking`, each is struck out as a whole until somebody accepts that. */
@@ -275,13 +277,14 @@ export async function strikeFigures(
 ): Promise<Struck> {
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
   const { changes, exchanged } = exchangeTexts(bodies, phrases, tracking);
+  const inLines = new PicturesInLines(await textPartsOf(file), bodies, changes);
   const {
     changes: given,
     struck,
     moving: numbered,
     missing,
     unclear,
-  } = strikeNamed(bodies, withPicturesInLines(bodies, withLinesApart(bodies, changes)), tracking);
+  } = strikeNamed(bodies, inLines.name(withLinesApart(bodies, inLines.name(changes))), tracking);
   if (missing !== undefined) throw noSuchName(missing);
   if (unclear !== undefined) throw lineNotCertain(unclear);
   const putNumbered = (paragraphs: readonly Element[]) => {
@@ -416,5 +419,9 @@ export async function strikeFigures(
       ]);
   }
   for (const { ownerDocument } of put.length ? bodies : []) if (ownerDocument) mendBookmarks(ownerDocument);
-  return { changes: Object.fromEntries(left), places, named: along, putNumbered };
+  inLines.open(tracking);
+  return {
+    ...{ changes: Object.fromEntries(left), places, named: along, putNumbered },
+    putBack: (parts) => inLines.close(parts),
+  };
 }

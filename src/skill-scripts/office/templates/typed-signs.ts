@@ -32,7 +32,9 @@ function formFinder(paragraphs: readonly Element[], text: string): (piece: strin
   let lines: readonly { readonly stored: string; readonly plain: string }[] | undefined;
   return (piece) => {
     if (!hasWords(piece) || text.includes(piece)) return [];
-    lines ??= paragraphs.map(linesWithTabs).map((stored) => ({ stored, plain: asPlain(stored) }));
+    lines ??= paragraphs
+      .map((one) => linesWithTabs(one))
+      .map((stored) => ({ stored, plain: asPlain(stored) }));
     const plain = asPlain(piece);
     return distinct(
       lines.flatMap((line) => (line.plain.includes(plain) ? storedIn(line.stored, plain) : [])),

@@ -87,18 +87,23 @@ export class NamedFormulas {
   }
 
   /** With the formulas in TeX, as whoever gave the phrases knows them. Also in why it was refused. */
-  async inAnswer(work: () => Promise<object>): Promise<object> {
-    const inTex = (answer: object): object =>
-      JSON.parse(
-        JSON.stringify(answer).replace(LETTERS, (letter) =>
-          withBackslash(this.#byLetter.get(letter)?.[0]?.tex ?? letter),
-        ),
-      );
-    try {
-      return inTex(await work());
-    } catch (error) {
-      throw error instanceof Refusal ? new Refusal(error.message, inTex(error.members)) : error;
-    }
+  inAnswer(work: () => Promise<object>): Promise<object> {
+    return answerWith(work, (answer) =>
+      answer.replace(LETTERS, (letter) => withBackslash(this.#byLetter.get(letter)?.[0]?.tex ?? letter)),
+    );
+  }
+}
+
+/** Its answer, or why it was refused, with other words for some that its JSON has. */
+export async function answerWith(
+  work: () => Promise<object>,
+  reword: (answer: string) => string,
+): Promise<object> {
+  const reworded = (answer: object): object => JSON.parse(reword(JSON.stringify(answer)));
+  try {
+    return reworded(await work());
+  } catch (error) {
+    throw error instanceof Refusal ? new Refusal(error.message, reworded(error.members)) : error;
   }
 }
 

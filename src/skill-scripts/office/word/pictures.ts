@@ -51,11 +51,14 @@ export const picturesIn = (block: Element): Element[] =>
 export const linesIn = (block: Element): Element[] =>
   elementsIn(block, "p").filter((line) => !nearest(line, ["txbxContent"]));
 
-export const textOf = (line: Element) =>
-  elementsIn(line, "t")
-    .filter((text) => !nearest(text, ["txbxContent"]))
+/** Without the words of text boxes that hang in it. It may stand in one itself. */
+export function textOf(line: Element): string {
+  const box = nearest(line, ["txbxContent"]);
+  return elementsIn(line, "t")
+    .filter((text) => nearest(text, ["txbxContent"]) === box)
     .map(({ textContent }) => textContent)
     .join("");
+}
 
 export const hasText = (line: Element) => textOf(line).trim() !== "";
 
@@ -111,8 +114,8 @@ export function takePictureOut(picture: Element): string[] {
     childrenOf(one).every(({ localName }) => ["rPr", "t", "tab"].includes(localName ?? ""));
   remove(holder);
   if (!run || !paragraph || hasText(run) || picturesIn(run).length) return words;
-  // The gap to the other picture would leave that beside the middle.
-  const runs = childrenOf(run.parentNode as Element);
+  // The gap to the other picture would leave that beside the middle. One between words is theirs.
+  const runs = hasText(paragraph) ? [] : childrenOf(run.parentNode as Element);
   const place = runs.indexOf(run);
   const gap = [runs[place - 1], runs[place + 1]].find(isBlank);
   remove(run, ...(gap ? [gap] : []));
