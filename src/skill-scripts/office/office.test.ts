@@ -216,7 +216,7 @@ test("a narrow list that prints enlarged stays on one page with a chart beside i
   const [setup = ""] = /<pageSetup [^>]*/.exec(xml) ?? [];
   expect(setup).toContain('orientation="landscape"');
   // Together they are almost as wide as the page.
-  expect(/ scale="(\d+)"/.exec(setup)?.[1]).toMatch(/^10\d$/);
+  expect(/ scale="(\d+)"/.exec(setup)?.[1]).toMatch(/^1[01]\d$/);
 });
 
 test("a chart that the end of a page would cut is set on one page with a table of little more", async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { lacksPrograms } from "../../base/testing/index.ts";
 import { madeWorkbook } from "../testing/made-workbook.ts";
+import { closeWidth } from "./row-heights.ts";
 
 test("texts get more lines on paper rather than tiny letters, and what nothing helps is told", async () => {
   const summary = "The father's will leaves the mill to John and the smithy to his nephew. ".repeat(2);
@@ -148,7 +149,7 @@ test.each([
       "Car park|Col. Peake||Col. Peake, Sid|Sid||Jonah",
       "First aid|Dr Shah|Dr Shah|Lena|Dr Shah|Dr Shah|Ivy, Bess",
     ],
-    least: 115,
+    least: 140,
   },
 ])("a rota for the wall with $cells in a cell parts no name and no time for larger letters", async (one) => {
   const columns = ["", ...SHIFTS_OF_WEEKEND].map((header) => ({ header }));
@@ -156,8 +157,42 @@ test.each([
   const rota = { name: "Rota", heading: "Volunteers", orientation: "landscape", columns, rows };
   const [sheet] = (await madeWorkbook([rota])).workbook.worksheets;
   const cells = [2, 3, 4, 5].flatMap((row) => columns.map((_, index) => sheet?.getCell(row, index + 1)));
-  expect(cells.filter((cell) => cell?.alignment?.wrapText).map((cell) => cell?.text)).toEqual([]);
+  const inLines = cells.flatMap((cell) => (cell?.alignment?.wrapText ? cell.text : []));
+  expect(inLines.filter((text) => !text.includes(","))).toEqual([]);
   expect(sheet?.pageSetup.scale).toBeGreaterThan(one.least);
+});
+
+test.each([
+  ["A4", 125],
+  ["A3", 185],
+])("a timetable with the teachers' names fills a page of %s with large letters", async (paper, least) => {
+  const days = ["الأحد", "الاثنين", "الثلاثاء", "الأربعاء", "الخميس"];
+  const lessons = [
+    "علوم\nأ. ريم",
+    "اجتماعيات\nأ. سلوى",
+    "مهارات رقمية\nأ. أمل",
+    "إنجليزي\nMs. Aisha",
+    "لغتي\nأ. منى",
+  ];
+  const columns = ["الحصة", ...days].map((header) => ({ header }));
+  const rows = Array.from({ length: 9 }, () => ["السادسة\nمن 11:05\nإلى 11:50", ...lessons]);
+  const plan = { name: "S", heading: "جدول حصص الصف الرابع أ", columns, rows };
+  const { workbook } = await madeWorkbook([plan], {}, { paper });
+  expect(workbook.worksheets[0]?.pageSetup.scale).toBeGreaterThan(least);
+});
+
+/** In digits of Liberation Sans, as LibreOffice draws them in DejaVu Sans. */
+test.each([
+  ["شمس", 4.8],
+  ["قصص", 4.6],
+  ["الثلاثاء", 4.6],
+  ["فسحة", 4.6],
+  ["اجتماعيات", 7.6],
+  ["مهارات رقمية", 10.2],
+  ["إلى 11:05", 8.3],
+])("the width of %s is known by how its letters are joined", (text, drawn) => {
+  expect(closeWidth(text)).toBeGreaterThanOrEqual(drawn);
+  expect(closeWidth(text)).toBeLessThan(1.25 * drawn);
 });
 
 test("names of a list that nearly fills the width of its page stay whole", async () => {

@@ -6,6 +6,7 @@ import { textWidth } from "../look.ts";
 import { LEGIBLE_SCALE } from "./page-width.ts";
 import {
   BESIDE_IN_NARROW,
+  closeWidth,
   drawnWidth,
   LETTERS,
   linesIn,
@@ -38,6 +39,8 @@ const MUCH_NARROWER = 0.85;
 const LITTLE_SMALLER = 0.95;
 /** The same, to part names, which are read whole. */
 const MUCH_SMALLER = 0.7;
+/** With letters of twenty points. Still larger ones are not worth more lines. */
+const LARGE_SCALE = 200;
 
 export interface Need {
   /** What cannot stand in several lines, such as a figure. */
@@ -91,7 +94,7 @@ export function widthsForLargeLetters(
   needOf: (column: number) => Need,
   lettersWith: (widths: readonly number[]) => number,
   /** Its rows may have more lines then. A list to write in has its rows for those who write. */
-  mayPartNames: boolean,
+  isOnlyToRead: boolean,
 ): { widths: number[]; letters: number; withNames: number } {
   let best = [...widths];
   let letters = lettersWith(best);
@@ -99,16 +102,17 @@ export function widthsForLargeLetters(
   if (!letters) return { widths: best, letters, withNames };
   const needs = widths.map((width, column) => {
     const need = needOf(column);
-    return roomFor(width, need, drawnWidth, need.isOfCodes ? BESIDE_IN_NARROW : BESIDE_DRAWN);
+    const widthOf = isOnlyToRead ? closeWidth : drawnWidth;
+    return roomFor(width, need, widthOf, need.isOfCodes ? BESIDE_IN_NARROW : BESIDE_DRAWN);
   });
   for (const [least, worthIt, enough] of [
     ["withHeadings", LITTLE_SMALLER, Number.POSITIVE_INFINITY],
-    ["withLines", MUCH_NARROWER, Number.POSITIVE_INFINITY],
-    ["withWords", MUCH_SMALLER, Number.POSITIVE_INFINITY],
+    ["withLines", MUCH_NARROWER, LARGE_SCALE],
+    ["withWords", MUCH_SMALLER, LARGE_SCALE],
     ["least", MUCH_NARROWER, LEGIBLE_SCALE],
   ] as const) {
     if (letters >= enough) break;
-    if (least === "withWords" && !mayPartNames) continue;
+    if (least === "withWords" && !isOnlyToRead) continue;
     const each = needs.map((need) => ({ ...need, least: need[least] }));
     const tried = Array.from({ length: MAX_LINES }, (_, index) =>
       inLines(each, index + 1).map((width, column) => {
@@ -186,8 +190,8 @@ const NAMES = /[^,;،؛，；、]+[,;،؛，；、]*\s*/gu;
 /** Of a line, where office programs may begin the next one: behind a blank or a hyphen, and in Chinese anywhere. */
 const PIECES = /[!-\u2e7f]+?(?:[-–]+|(?![!-\u2e7f]))\s*|[^!-\u2e7f]\s*/gu;
 
-/** Of letters, by the width of their columns: each typeface has other ones, and a heading's are bold. */
-const SIZES_AS_DRAWN = [0.85, 0.9, 0.95, 1, 1.05, 1.1];
+/** Of letters, by the width of their columns: each typeface has other ones. */
+const SIZES_AS_DRAWN = [0.8, 0.85, 0.9, 0.95, 1];
 
 /** The names or times in a line, or all of it where it says more than that. */
 function namesIn(line: string): readonly string[] {

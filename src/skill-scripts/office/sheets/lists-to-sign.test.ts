@@ -114,7 +114,7 @@ test("a list is laid out for the letters that the longest of its series leaves i
   const names = list("滨河馆", 5, "合计");
   const sheets = [list("城东馆", 5, "12月"), list("总馆", 40, "12月"), names, list("三馆", 5, "全年", 1687)];
   const [short, , alone, amounts] = await looksOf(...sheets);
-  expect([short, amounts?.isInOneLine]).toEqual([{ scale: 103, isInOneLine: true }, true]);
+  expect([short, amounts?.isInOneLine]).toEqual([{ scale: 107, isInOneLine: true }, true]);
   expect([alone]).toEqual(await looksOf(names));
   expect(alone?.scale).toBeGreaterThan(125);
 });
@@ -277,19 +277,20 @@ test("beside two columns for words, a mark's heading has two lines, and that of 
 });
 
 test.each([
-  { column: { header: "Time (seconds)", format: "decimal" }, orientation: "landscape" },
-  { column: { header: "Points", format: "integer" }, orientation: "landscape" },
-  { column: { header: "Time (seconds)", total: "average" }, orientation: "portrait" },
-  { column: { header: "المدفوع (دينار)" }, orientation: "portrait" },
-  { column: { header: "Paid", format: '0.00 "€"' }, orientation: "portrait" },
-  { column: { header: "Visitors" }, value: 1687, orientation: "portrait" },
+  { column: { header: "Time (seconds)", format: "decimal" }, isForBoard: true },
+  { column: { header: "Points", format: "integer" }, isForBoard: true },
+  { column: { header: "Time (seconds)", total: "average" } },
+  { column: { header: "المدفوع (دينار)" } },
+  { column: { header: "Paid", format: '0.00 "€"' } },
+  { column: { header: "Visitors" }, value: 1687 },
 ])(
   "results fill the board, and a list of amounts stays among upright pages: $column",
-  async ({ column, value = 10.4, orientation }) => {
+  async ({ column, value = 10.4, isForBoard }) => {
     const columns = [{ header: "Place" }, { header: "Name" }, column, { header: "Medal" }];
     const rows = Array.from({ length: 10 }, (_, row) => [row + 1, "Niall Brannock", value, "Bronze"]);
     const { workbook } = await madeWorkbook([{ name: "S", heading: "Results", columns, rows }]);
-    expect(workbook.worksheets[0]?.pageSetup.orientation).toBe(orientation);
+    const { orientation, scale = 0 } = workbook.worksheets[0]?.pageSetup ?? {};
+    expect(isForBoard ? scale > 200 : orientation === "portrait").toBe(true);
   },
 );
 
@@ -347,8 +348,8 @@ test("a list of marks stays on its page, with averages that can be told apart, a
   expect(await printed(marks("Marks", "Ann Lee"))).toEqual(["#,##0.0", "portrait", 84]);
   const wide = marks("Wide", "Ann Lee, who came in spring from another school");
   expect(await printed(wide)).toEqual(["#,##0.0", "portrait", { pages: 1 }]);
-  expect(await printed(plan("Seats"))).toEqual([undefined, "landscape", 180]);
-  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 181]);
+  expect(await printed(plan("Seats"))).toEqual([undefined, "landscape", 205]);
+  expect(await printed(plan("Seats", { orientation: "portrait" }))).toEqual([undefined, "portrait", 217]);
 });
 
 const PERIODS = ["عربي", "رياضيات", "إنجليزي", "علوم", "عربي", "رياضة", "فن", "دين"];

@@ -31,7 +31,7 @@ import {
   widthsForLargeLetters,
 } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
-import { scaleToFillPage, WITH_OTHER_LETTERS } from "./page-width.ts";
+import { scaleToFillPage, WALL_MARGIN_INCHES, WITH_OTHER_LETTERS } from "./page-width.ts";
 import { writeRoomToSign } from "./room-to-sign.ts";
 import {
   columnWidth,
@@ -44,6 +44,7 @@ import {
   POINTS_PER_CHARACTER,
   roomyWidth,
   rowHeight,
+  sizeInBold,
   type WidthOf,
   widthForLines,
   widthForWords,
@@ -81,6 +82,8 @@ const RESULT_TO_COME = 100_000;
 const BESIDE_FIGURE = 2;
 /** More, so that the figures of the last column don't touch the edge of their table. */
 const AT_EDGE = 1;
+/** In characters, of a text at the beginning of its cell. */
+const SET_BACK = 1;
 const NEARLY_WHITE = { argb: "FFFFFFFE" };
 /** A filter's button may stand beside the heading of a column that counts the rows. */
 const BESIDE_COUNT = 3;
@@ -590,7 +593,8 @@ function addSheet(
   const linesAt = (row: number, index: number, widths: readonly number[], sizeOfHeading = 1) => {
     const cell = filled[index]?.cells[row];
     if (!cell) return 1;
-    if (row === 0 && sizeOfHeading < 1) return linesOf(cell, (widths[index] ?? 0) / sizeOfHeading);
+    if (row === 0)
+      return linesOf(cell, widths[index] ?? 0, sizeOfHeading * sizeInBold(columns[index]?.header ?? ""));
     const room = sumOf(widths.slice(index, endOfCell(row - 1, index)));
     const lines = linesOf(cell, room);
     // In several lines, a text stays in its own cell, unless that is joined to those beside it.
@@ -616,6 +620,10 @@ function addSheet(
   // The longest of a series decides how large all of them print.
   const mostRows = Math.max(...look.series.map((one) => one.rows.length));
   const closer = isPoster && sheet.lines === 1 ? CLOSER : 0;
+  if (isPoster)
+    Object.assign(worksheet.pageSetup.margins ?? {}, { left: WALL_MARGIN_INCHES, right: WALL_MARGIN_INCHES });
+  const pageFor = (width: number, points: number, isAcross: boolean) =>
+    scaleToFillPage(width, points, isAcross, look.paper, isPoster);
   const heightOfHeader = (lines: number, size: number) =>
     rowHeight(top, Math.ceil((size * lines) / PART_OF_LINE) * PART_OF_LINE);
   const heightWith = (tried: readonly number[], sizeOfHeading = 1, ofTitle = headingHeight(sumOf(tried))) => {
@@ -628,11 +636,12 @@ function addSheet(
     return ofTitle + sumOf(heights);
   };
   const lettersWith = (tried: readonly number[], isAcross: boolean, sizeOfHeading = 1) =>
-    scaleToFillPage(sumOf(tried), heightWith(tried, sizeOfHeading), isAcross, look.paper).letters;
+    pageFor(sumOf(tried), heightWith(tried, sizeOfHeading), isAcross).letters;
   const layoutWith = (isAcross: boolean, size: number) => {
     const needWith = (index: number): Need => {
       const need = needOf(index);
-      return size === 1 || columns[index]?.width ? need : { ...need, sizeOfHeading: size };
+      const sizeOfHeading = isPoster ? size * sizeInBold(columns[index]?.header ?? "") : size;
+      return sizeOfHeading === 1 || columns[index]?.width ? need : { ...need, sizeOfHeading };
     };
     const lettersOf = (tried: readonly number[]) => {
       const roomy = withSections(tried);
@@ -645,7 +654,7 @@ function addSheet(
           widthForHeading(heading ?? "", lines, Math.min(...headingSizes)),
         );
         const ofHeading = HEADING_ROOM * HEADING_POINTS * lines;
-        return scaleToFillPage(width, ofHeading + height, isAcross, look.paper).letters;
+        return pageFor(width, ofHeading + height, isAcross).letters;
       });
       return Math.max(...sizes);
     };
@@ -667,7 +676,7 @@ function addSheet(
     return best;
   };
   /** In characters of the usual size. */
-  const pageWidth = (isAcross: boolean) => scaleToFillPage(1, 1, isAcross, look.paper).room(100);
+  const pageWidth = (isAcross: boolean) => pageFor(1, 1, isAcross).room(100);
   const handWidth = Math.min(HAND_WIDTH, MOST_FOR_HANDS / freeBoxes.length);
   const isMark = (index: number) => toFillIn.includes(index) && !freeBoxes.includes(index);
   const widthsOn = (isAcross: boolean) => {
@@ -676,7 +685,7 @@ function addSheet(
       page: isAcross ? Number.POSITIVE_INFINITY : pageWidth(false),
     });
     return roomy.map((width, index) =>
-      isMark(index) ? Math.max(width, widthForLines(MARK_WIDTH, [columns[index]?.header ?? ""])) : width,
+      isMark(index) ? Math.max(width, widthForHeader(MARK_WIDTH, columns[index]?.header)) : width,
     );
   };
   /** Its heading may have two lines, since words need the room more. */
@@ -686,7 +695,7 @@ function addSheet(
       const { header = "" } = columns[index] ?? {};
       const inTwoLines = Math.max(widthForWords(header), textWidth(header) / 2 + BESIDE_HEADING);
       const least = Math.max(MARK_WIDTH, needOf(index).least, inTwoLines);
-      return Math.min(width, widthForLines(least, [header]));
+      return Math.min(width, widthForHeader(least, header));
     });
   /** What a page that way gives: room to those who write on it, and else large letters. */
   const givenBy = (isAcross: boolean) => {
@@ -708,7 +717,7 @@ function addSheet(
   /** Letters grow only as far as those who write keep the room that they need. */
   const pageWith = (tried: readonly number[], points: number, isAcross: boolean) => {
     const width = sumOf(tried);
-    const page = scaleToFillPage(width, points, isAcross, look.paper);
+    const page = pageFor(width, points, isAcross);
     const narrowest = Math.min(...freeBoxes.map((index) => tried[index] ?? 0));
     let { scale } = page;
     const ofMarks = Math.max(0, ...toFillIn.filter(isMark).map((index) => tried[index] ?? 0));
@@ -751,8 +760,14 @@ function addSheet(
     worthIt: freeBoxes.length ? SMALLER_BESIDE_HANDS : HARDLY_SMALLER,
     lettersWith: (tried) => (isToFile ? 0 : lettersWith(tried, isOnSide, sizeOfHeading)),
   });
-  for (const [index, width] of widths.entries()) worksheet.getColumn(index + 1).width = width;
-  const sheetWidth = sumOf(widths);
+  /** In a reversed sheet no text is set back, so those of a plan need no room for that. */
+  const isRoomy = (index: number) =>
+    isPoster && rightToLeft && !columns[index]?.width && !filled[index]?.isFigures;
+  const printed = widths.map((width, index) =>
+    isRoomy(index) && width >= NARROW_COLUMN ? width - SET_BACK : width,
+  );
+  for (const [index, width] of printed.entries()) worksheet.getColumn(index + 1).width = width;
+  const sheetWidth = sumOf(printed);
   if (hasFilter)
     worksheet.autoFilter = { from: `A${top}`, to: { row: top + rows.length, column: columns.length } };
   worksheet.pageSetup.orientation = isOnSide ? "landscape" : "portrait";
@@ -885,7 +900,7 @@ function addSheet(
     if (role === "header") above = height;
     target.commit();
   }
-  const pageOf = (points: number) => (heading ? pageWith(widths, points, isOnSide) : null);
+  const pageOf = (points: number) => (heading ? pageWith(printed, points, isOnSide) : null);
   if (below.length > 0) {
     const { scale = 100, room } = pageOf(height) ?? {};
     const width = room && freeBoxes.length > 0 ? room(scale) : sheetWidth;
@@ -924,8 +939,8 @@ function addSheet(
         return;
       }
       const more = moreForHands(page.room(scale), sheetWidth);
-      const printed = widths.map((width, index) => (freeBoxes.includes(index) ? width + more : width));
-      for (const index of freeBoxes) worksheet.getColumn(index + 1).width = printed[index];
+      const filledUp = widths.map((width, index) => (freeBoxes.includes(index) ? width + more : width));
+      for (const index of freeBoxes) worksheet.getColumn(index + 1).width = filledUp[index];
       const heightsWith = (least: number) =>
         linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least)));
       const others = height - above - sumOf(heightsWith(sheet.lines));
@@ -942,7 +957,7 @@ function addSheet(
         pagesWith(lowest, room) === 1
           ? [lowest, 1]
           : [sheet.lines, pagesWith(sheet.lines, WITH_OTHER_LETTERS * room)];
-      const widestBox = Math.max(...boxes.map((index) => printed[index] ?? 0));
+      const widestBox = Math.max(...boxes.map((index) => filledUp[index] ?? 0));
       const highest = (HIGHEST_BOX * POINTS_PER_CHARACTER * widestBox) / LINE_HEIGHT;
       const most = PART_OF_LINE * Math.floor(Math.max(ROOM_FOR_TICK, highest) / PART_OF_LINE);
       let least = Math.max(sheet.lines, most);
@@ -1059,6 +1074,8 @@ const widthForHeading = (heading: string, lines: number, points: number) =>
 const linesOfHeading = (heading: string, width: number, points: number) =>
   linesIn(heading, (width * LETTERS) / points);
 
+const widthForHeader = (width: number, header = "") => widthForLines(width, [header], sizeInBold(header));
+
 const valueIn = (cell: z.infer<typeof cellSchema> | undefined) =>
   typeof cell === "object" ? cell?.value : cell;
 
@@ -1156,8 +1173,8 @@ function leastWidthOf(cell: Cell): number {
   return textWidth(figure + (before + unit).replaceAll('"', "")) + BESIDE_FIGURE;
 }
 
-const linesOf = (cell: Cell, width: number) =>
-  typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width) : 1;
+const linesOf = (cell: Cell, width: number, size?: number) =>
+  typeof cell.value === "string" && !isFormula(cell) ? linesIn(cell.value, width, size) : 1;
 
 function storedValue(cell: Cell, row: number): ExcelJS.CellValue {
   const { value, format } = cell;

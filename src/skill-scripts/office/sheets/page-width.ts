@@ -30,6 +30,10 @@ export const WITH_OTHER_LETTERS = 1.15;
 const CM_PER_INCH = 2.54;
 export const EMU_PER_CM = 360_000;
 const USUAL_MARGIN_INCHES = 0.7;
+/** Of a sheet to hang up. Its columns reach up to these only where another typeface makes them wider. */
+export const WALL_MARGIN_INCHES = 0.4;
+/** In cm, of a column's width in characters in the widest typeface that takes the place of ours. */
+const CM_PER_WIDE_CHARACTER = 0.224;
 /** Widths in characters say it only nearly. */
 export const TOLERANCE = 1.05;
 
@@ -54,11 +58,17 @@ export function scaleToFillPage(
   points: number,
   isOnSide: boolean,
   paper: keyof typeof SHEET_PAPERS,
+  isOnlyToRead = false,
 ) {
   const [short, long] = sidesOfSheet(SHEET_PAPERS[paper]);
-  const page = (isOnSide ? long : short) - 2 * CM_PER_INCH * USUAL_MARGIN_INCHES;
+  const atSides = isOnlyToRead ? WALL_MARGIN_INCHES : USUAL_MARGIN_INCHES;
+  const page = (isOnSide ? long : short) - 2 * CM_PER_INCH * atSides;
+  const surely = (width: number) =>
+    isOnlyToRead
+      ? Math.floor((100 * page) / (CM_PER_WIDE_CHARACTER * width))
+      : surelyWithin(page, CM_PER_CHARACTER * width, WITH_OTHER_LETTERS);
   const pageHeight = Math.round(inPoints(PAPERS[paper])[isOnSide ? 0 : 1] - USUAL_MARGINS);
-  const width = surelyWithin(page, CM_PER_CHARACTER * characters, WITH_OTHER_LETTERS);
+  const width = surely(characters);
   const height = Math.floor((100 * pageHeight) / points);
   const smaller = Math.min(height, width);
   const isLittleTooLong = height <= 100 && smaller >= LEGIBLE_SCALE;
@@ -76,10 +86,7 @@ export function scaleToFillPage(
     /** How large its letters get on its one page, or 0 where it has several. */
     letters: scale !== 100 ? scale : isFitted || height >= fitted ? least : 0,
     // In the usual size, a sheet is fitted to its page by the program that prints it.
-    room: (wanted: number) =>
-      wanted === 100
-        ? Math.floor(page / CM_PER_CHARACTER)
-        : surelyWithin(page, CM_PER_CHARACTER * wanted, WITH_OTHER_LETTERS),
+    room: (wanted: number) => (wanted === 100 ? Math.floor(page / CM_PER_CHARACTER) : surely(wanted)),
     height(wanted: number) {
       const fits = (100 * TOLERANCE * page) / (CM_PER_CHARACTER * characters);
       return wanted > 100 ? enlargedTo(wanted) - MARGINS_GROW : (100 * pageHeight) / Math.min(wanted, fits);

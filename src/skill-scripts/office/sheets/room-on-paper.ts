@@ -6,7 +6,14 @@ import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { BEFORE_TEXT, shownWidth } from "./cut-off-texts.ts";
 import { WITH_OTHER_LETTERS, widthBefore } from "./page-width.ts";
-import { MAX_ROW_HEIGHT, UNBROKEN, usualWidth, widerColumns, withOwnWidths } from "./row-heights.ts";
+import {
+  MAX_ROW_HEIGHT,
+  UNBROKEN,
+  usualWidth,
+  widerColumns,
+  widthOfLetters,
+  withOwnWidths,
+} from "./row-heights.ts";
 import { figureText, rangesOf, widthOfFigure } from "./sheet-changes.ts";
 import {
   attributeOf,
@@ -107,7 +114,8 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles, wi
       const needed = widthFor(text);
       const step = styles.beginsOnRight(style, text) === isReversed ? 1 : -1;
       // For what runs on over empty cells, its whole column would get wider.
-      const surely = needed > width ? needed : wider * needed;
+      const widest = Math.min(wider * needed, widthOfLetters(text) * scaleOf(style) + BEFORE_TEXT);
+      const surely = Math.max(needed, widest);
       if (surely <= Math.max(width, roomFrom(index, cell.column, step))) continue;
       const words = (text.match(UNBROKEN) ?? []).map(widthFor);
       found.push({ cell, width, needed, least: Math.max(0, ...words), isFigure: false });

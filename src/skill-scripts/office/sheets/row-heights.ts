@@ -2,7 +2,7 @@
  * Tables that we make set the height of each row, since not every program makes room for a text in several lines. So a
  * longer text that is put in later gets its room from us too.
  */
-import { lineWidth, textWidth } from "../look.ts";
+import { hasReversedLetter, lineWidth, textWidth } from "../look.ts";
 import type { CellStyles } from "./cell-styles.ts";
 import { type Change, isFormula, MAX_TEXT_WIDTH } from "./sheet-changes.ts";
 import {
@@ -50,21 +50,46 @@ const LETTER_WIDTHS = new Map<string, number>(
     ] as const
   ).flatMap(([letters, width]) => Array.from(letters, (letter) => [letter, width] as const)),
 );
-const [ARABIC_WIDTH, USUAL_WIDTH_OF_LETTER] = [0.54, 0.61];
+/** Of Arabic ones, at the end of a word or behind it, and joined to the next. */
+const ARABIC_WIDTHS = (
+  [
+    ["اأإآ", 0.3, 0.3],
+    ["دذرزوؤةء", 0.52, 0.52],
+    ["جحخچعغهم", 0.65, 0.6],
+    ["نل", 0.76, 0.32],
+    ["يىئیبتثپ", 0.95, 0.32],
+    ["فقكکگ", 0.95, 0.52],
+    ["طظ", 0.95, 0.82],
+    ["سشصض", 1.25, 0.88],
+  ] as const
+).flatMap(([letters, last, joined]) => Array.from(letters, (letter) => ({ letter, last, joined })));
+for (const { letter, last } of ARABIC_WIDTHS) LETTER_WIDTHS.set(letter, last);
+const JOINED_WIDTHS = new Map(ARABIC_WIDTHS.map(({ letter, joined }) => [letter, joined]));
+const USUAL_WIDTH_OF_LETTER = 0.61;
 
 function widthOfLetter(letter: string): number {
   const known = LETTER_WIDTHS.get(letter);
   if (known !== undefined) return known;
-  const ofLetters = /\p{Script=Arabic}/u.test(letter) ? ARABIC_WIDTH : USUAL_WIDTH_OF_LETTER;
+  // Vowel signs stand above or below a letter.
+  const ofLetters = /\p{Mn}/u.test(letter) ? 0 : USUAL_WIDTH_OF_LETTER;
   const width = textWidth(letter) > letter.length ? 1 : ofLetters;
   // A long sheet asks for millions.
   LETTER_WIDTHS.set(letter, width);
   return width;
 }
 
+/** Columns are as wide as a typeface's digits. Beside these, Arial's letters are the widest, and this has room for bold ones too. */
 export function widthOfLetters(text: string): number {
   let width = 0;
-  for (const letter of text) width += widthOfLetter(letter);
+  let previous = "";
+  for (const letter of text) {
+    const own = widthOfLetter(letter);
+    if (own === 0) continue;
+    const joined = JOINED_WIDTHS.has(letter) ? JOINED_WIDTHS.get(previous) : undefined;
+    if (joined !== undefined) width += joined - widthOfLetter(previous);
+    width += own;
+    previous = letter;
+  }
   return (LETTERS * width) / POINTS_PER_CHARACTER;
 }
 
@@ -75,9 +100,18 @@ export const roomyWidth: WidthOf = (text) => Math.max(textWidth(text), Math.ceil
 export const drawnWidth: WidthOf = (text) =>
   Math.ceil((2 * LETTERS * lineWidth(text)) / POINTS_PER_CHARACTER) / 2;
 
-/** In a column of that width. */
-export const linesIn = (text: string, width: number): number =>
-  text.split("\n").reduce((sum, line) => sum + linesOfText(line, Math.max(1, width - besideText(width))), 0);
+/** Of its longest line, with no more room than a column needs in any typeface. */
+export const closeWidth: WidthOf = (text) =>
+  Math.ceil(2 * Math.max(...text.split("\n").map(widthOfLetters))) / 2;
+
+/** In a column of that width. `size` is that of its letters, as a part of the usual one. */
+export const linesIn = (text: string, width: number, size = 1): number => {
+  const room = Math.max(1, (width - besideText(width)) / size);
+  return text.split("\n").reduce((sum, line) => sum + linesOfText(line, room), 0);
+};
+
+/** Of a heading's letters, which are bold. Latin ones have room for that. */
+export const sizeInBold = (heading: string): number => (hasReversedLetter(heading) ? 1.15 : 1);
 
 /** In a cell, for its margins and for what sets its text back. */
 const BESIDE_TEXT = 2;
@@ -110,9 +144,10 @@ const HARDLY_LONGER = 1.2;
  * A text that is hardly longer than its column stands in one line or two, as each machine's letters have it. With a little
  * more room it is one, and its row no higher than the others.
  */
-export const widthForLines = (width: number, texts: readonly string[]) =>
+export const widthForLines = (width: number, texts: readonly string[], size = 1) =>
   texts.reduce((most, text) => {
-    const needed = text && !text.includes("\n") ? widthInCell(Math.ceil(2 * widthOfLetters(text)) / 2) : 0;
+    const needed =
+      text && !text.includes("\n") ? widthInCell(Math.ceil(2 * size * widthOfLetters(text)) / 2) : 0;
     return needed > most && needed <= HARDLY_LONGER * width ? needed : most;
   }, width);
 
