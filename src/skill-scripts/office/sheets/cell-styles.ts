@@ -207,6 +207,12 @@ export class CellStyles {
     );
   }
 
+  typeface(style: string | undefined): string | null {
+    const font = this.#fonts[Number(this.#styles[Number(style ?? 0)]?.getAttribute("fontId"))];
+    const [name] = font ? elementsIn(font, "name") : [];
+    return name?.getAttribute("val") ?? null;
+  }
+
   isBold(style: string | undefined): boolean {
     const font = this.#fonts[Number(this.#styles[Number(style ?? 0)]?.getAttribute("fontId"))];
     const [bold] = font ? elementsIn(font, "b") : [];

@@ -148,6 +148,20 @@ test.each([
   expect(labels).toBe(along === "row" ? `$B$1:$${last}$1` : `$A$2:$A$${rows.length + 1}`);
 });
 
+test("Arabic words in a chart have the typeface of their table", async () => {
+  const { set, part } = await book(
+    [
+      ["الصف", "الغياب"],
+      ["الرابع أ", 4],
+    ],
+    (sheet) => {
+      sheet.getCell("A2").font = { name: "Amiri & Co" };
+    },
+  );
+  await set({ D1: { chart: "column", of: "A1:B2" } });
+  expect(await part(CHART)).toContain('<a:cs typeface="Amiri &amp; Co"/>');
+});
+
 test("a colour for a name that is not in the chart is refused with those that are", async () => {
   const { set } = await book(DEPOTS);
   expect(await set({ F1: { chart: "line", of: "A1:D3", colours: { Sum: "E65100" } } })).toMatchObject({

@@ -134,6 +134,7 @@ export async function addChart(
     chartText(chart, figures, {
       ...{ points, beginning, step, along, format, hasTheme },
       isOfCells: format === ofCells,
+      typeface: styles.typeface(styleOf(cells, figures.isLabel)),
     }),
   );
   await declareType(workbook, name, `${TYPE}ml.chart+xml`);
@@ -405,7 +406,15 @@ interface ChartSetting {
   readonly isOfCells: boolean;
   /** It colours the series. LibreOffice saves workbooks without one, and then shows only those with a colour of their own. */
   readonly hasTheme: boolean;
+  /** Of its labels' cells. */
+  readonly typeface: string | null;
 }
+
+/** Programs would take another typeface for Arabic words than those of the table have. */
+const arabicLetters = (typeface: string | null): string =>
+  typeface === null
+    ? ""
+    : `<c:txPr><a:bodyPr/><a:lstStyle/><a:p><a:pPr><a:defRPr sz="1000"><a:cs typeface="${escapeXml(typeface)}"/></a:defRPr></a:pPr><a:endParaRPr lang="en-US"/></a:p></c:txPr>`;
 
 function chartText(asked: Chart, figures: Figures, setting: ChartSetting): string {
   const { chart, title } = asked;
@@ -469,7 +478,7 @@ function chartText(asked: Chart, figures: Figures, setting: ChartSetting): strin
   return (
     `${HEAD}<c:chartSpace xmlns:c="${CHARTS}" xmlns:a="${MAIN}" xmlns:r="${LINKS}"><c:roundedCorners val="0"/>` +
     `<c:chart>${heading ?? ""}<c:autoTitleDeleted val="0"/><c:plotArea><c:layout/>${plots[chart]}` +
-    `${isPie ? "" : axesText(asked, figures.axes, setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/>${NO_LINE_OVER_ERRORS}</c:chart></c:chartSpace>`
+    `${isPie ? "" : axesText(asked, figures.axes, setting)}</c:plotArea>${legend}<c:plotVisOnly val="1"/><c:dispBlanksAs val="gap"/>${NO_LINE_OVER_ERRORS}</c:chart>${arabicLetters(setting.typeface)}</c:chartSpace>`
   );
 }
 

@@ -59,6 +59,8 @@ export async function mendChartTables(deck: OfficePackage, charts: readonly Char
     const mended = chart
       .replace(/<c:pt idx="\d+"><c:v><\/c:v><\/c:pt>/g, "")
       .replace(LINE_LABELS, LABEL_GROUND)
+      // The library names the typeface for Latin letters alone, and Arabic ones would have another than on the rest of the slide.
+      .replace(/<a:latin typeface="([^"]*)"\/>(?!\s*<a:(?:ea|cs)\b)/g, '$&<a:cs typeface="$1"/>')
       .replace(/(?<=<(?:a:t|c:v)>)[^<]+/g, (text) => escapeXml(asChartLine(decodeXml(text))));
     deck.write(name, mended);
     for (const link of elementsIn(await linksOf(deck, name), "Relationship")) {
