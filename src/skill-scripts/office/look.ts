@@ -127,7 +127,8 @@ const WIDER = 1.1;
 const WIDE_CHARACTER = 1.02;
 
 /** A dash belongs to the Chinese before it. */
-const BESIDE_CHINESE = /(?<=[\p{Script=Han}（）][–—]*)(?=[\da-z])|(?<=[\da-z])(?=[\p{Script=Han}（）])/giu;
+const BESIDE_CHINESE =
+  /(?<=[\p{Script=Han}（）][–—]*)(?=[\da-zα-ω])|(?<=[\da-zα-ω])(?=[\p{Script=Han}（）])/giu;
 
 /** By the size of a letter, of which office programs leave a quarter free between Chinese and numbers or foreign words. */
 const gapsWidth = (line: string): number => 0.25 * (line.match(BESIDE_CHINESE)?.length ?? 0);

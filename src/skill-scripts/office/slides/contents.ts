@@ -326,13 +326,30 @@ export function addColumns(
 const heightOfLines = (count: number, points: number) =>
   (count * points * 1.25) / 72 + (count - 1) * TALLER * points;
 
+/**
+ * What a class fills in together is about as long as what stands beside it. On paper, an empty column gets all that the others leave,
+ * since people write larger there.
+ */
+function withLikelyEntries(rows: readonly string[][]): readonly string[][] {
+  if (isMostlyToWriteIn(rows)) return rows;
+  const [heads = [], ...entries] = rows;
+  const isEmpty = heads.map((_, column) => entries.every((row) => !row[column]?.trim()));
+  const longestIn = (row: readonly string[]) =>
+    row.reduce((longest, text) => (lineWidth(text) > lineWidth(longest) ? text : longest), "");
+  return [
+    heads,
+    ...entries.map((row) => row.map((text, column) => (isEmpty[column] ? longestIn(row) : text))),
+  ];
+}
+
 /** In the largest letters that leave its words whole. `height` has room for the widest typeface that may be there. */
 function fitTable(rows: readonly string[][], box: Pick<Box, "w" | "h">, look: DeckLook) {
   const columnCount = Math.max(...rows.map(({ length }) => length));
   const texts = rows.map((row) => Array.from({ length: columnCount }, (_, column) => row[column] ?? ""));
+  const filled = withLikelyEntries(texts);
   const roomAt = (letters: number) => ({ letters, width: box.w * 72, padding: CELL_PADDING * 72 });
   const at = (points: number) => {
-    const widths = columnShares(texts, roomAt(points)).map((share) => share * box.w - 2 * CELL_PADDING);
+    const widths = columnShares(filled, roomAt(points)).map((share) => share * box.w - 2 * CELL_PADDING);
     const lines = linesOfRows(
       texts,
       widths.map((width) => width * 72),
@@ -362,7 +379,7 @@ function fitTable(rows: readonly string[][], box: Pick<Box, "w" | "h">, look: De
     const [count = 1] = linesOfRows([row], rooms, fontSize);
     return heightOfLines(count, fontSize) + padding;
   });
-  return { texts, fitting, fontSize, widths, rowHeights, height: height + padding * texts.length };
+  return { texts, filled, fitting, fontSize, widths, rowHeights, height: height + padding * texts.length };
 }
 
 /**
@@ -387,7 +404,7 @@ export function roomAboveList(
 
 export function addTable(slide: Slide, rows: readonly string[][], box: Box, look: DeckLook): boolean {
   const { accent, type } = look;
-  const { texts, fitting, fontSize, widths, rowHeights } = fitTable(rows, box, look);
+  const { texts, filled, fitting, fontSize, widths, rowHeights } = fitTable(rows, box, look);
   if (type.rtlMode) for (const row of [widths, ...texts]) row.reverse();
   const [none, line] = [{ type: "none" }, { type: "solid", pt: 0.75, color: COLOURS.line }] as const;
   // Whoever writes in it needs to see its cells.
@@ -395,7 +412,7 @@ export function addTable(slide: Slide, rows: readonly string[][], box: Box, look
   const cells = texts.map((row, index) =>
     row.map((text, column): PptxGenJS.TableCell => {
       const isRight =
-        type.rtlMode || (column > 0 && isFigureColumn(texts.slice(1).map((other) => other[column] ?? "")));
+        type.rtlMode || (column > 0 && isFigureColumn(filled.slice(1).map((other) => other[column] ?? "")));
       const header = index === 0 && { bold: true, color: COLOURS.paper, fill: { color: accent } };
       const align = isRight ? "right" : "left";
       return {

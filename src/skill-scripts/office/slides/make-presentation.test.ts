@@ -213,6 +213,28 @@ test("no row of an Arabic table is higher for a line that its texts don't need",
   expect(heights).toEqual(table.map(() => heights[0]));
 });
 
+test.each([
+  { beside: "words", head: ["操作", "Φ的变化", "指针偏转"], row: ["N极插入", "增大", ""], letters: 28 },
+  { beside: "figures", head: ["电压U/V", "电流I/A", "电阻R/Ω"], row: ["0.5", "0.13", ""], letters: 28 },
+])("an empty column beside $beside leaves these their room and their large letters", async (one) => {
+  const table = [one.head, ...Array.from({ length: 3 }, () => one.row)];
+  const deck = await madeFrom(JSON.stringify({ slides: [{ title: "分组实验", table }], textSize: 28 }));
+  const slide = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+  const widths = Array.from(slide.matchAll(/<a:gridCol w="(\d+)"/g), ([, width]) => Number(width));
+  expect(Math.max(...widths)).toBeLessThan(2 * Math.min(...widths));
+  const sizes = Array.from(slide.matchAll(/<a:rPr [^>]*sz="(\d+)"/g), ([, size]) => Number(size) / 100);
+  expect(Math.min(...sizes)).toBeGreaterThanOrEqual(one.letters);
+});
+
+test("Arabic words in a chart have the typeface of their slide", async () => {
+  const chart = { type: "bar", labels: ["الرابع أ"], series: [{ name: "الغياب", values: [4] }] };
+  const deck = await madeFrom(JSON.stringify({ font: "Tahoma", slides: [{ title: "الغياب", chart }] }));
+  const xml = (await deck?.file(/charts\/chart\d+\.xml$/)[0]?.async("string")) ?? "";
+  const named = (script: string) => xml.split(`<a:${script} typeface="Tahoma"/>`).length - 1;
+  expect(named("latin")).toBeGreaterThan(1);
+  expect(named("cs")).toBe(named("latin"));
+});
+
 test("a range of days stays on its line, with the gaps that programs set beside its dash", async () => {
   const figures = [{ value: "2月5日—12日", label: "放假" }];
   const [size = 0] = await sizesIn({ slides: [{ title: "春节", figures }] }, ["2月5日—12日"]);
