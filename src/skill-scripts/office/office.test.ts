@@ -1783,6 +1783,8 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
       .toBuffer(),
     "poster.svg":
       '<svg xmlns="http://www.w3.org/2000/svg" width="297" height="420"><path d="M0 0h297v420H0"/></svg>',
+    "measured.svg":
+      '<svg xmlns="http://www.w3.org/2000/svg" width="420mm" height="297mm"><path d="M0 0h900v900H0"/></svg>',
   });
   await run(makePdf, "a.md a.pdf");
   await run(editPdf, "merge a.pdf wide.jpg turned.JPG b.pdf");
@@ -1803,6 +1805,10 @@ test("a photo among merged PDFs gets a page of its own, upright or wide as it wa
   await run(editPdf, "merge poster.svg large.pdf --paper A3");
   const [large] = (await PDFDocument.load(readFileSync(at("large.pdf")))).getPages();
   expect(Math.round(large?.getHeight() ?? 0)).toBe(1191);
+  const told = await run(editPdf, "merge measured.svg own.pdf");
+  const [own] = (await PDFDocument.load(readFileSync(at("own.pdf")))).getPages();
+  expect([own?.getWidth(), own?.getHeight()].map((side = 0) => Math.round(side))).toEqual([1191, 842]);
+  expect(told).toMatchObject({ picturePages: ["measured.svg: 300 dpi, RGB"] });
   expect(await run(editPdf, "merge poster.svg e.pdf --paper A9")).toMatchObject({
     ok: false,
     message: expect.stringMatching(/^--paper: expected A3/),

@@ -171,6 +171,13 @@ function packed(
 
 const saysItsSizeOnPaper = async (file: string) => MEASURED.test(await readFile(file, "utf8"));
 
+/** In points, of a drawing that says it. */
+export async function sizeOnPaper(file: string): Promise<[short: number, long: number] | null> {
+  if (!/\.svg$/i.test(file) || !(await saysItsSizeOnPaper(file))) return null;
+  const { width, height } = await sharp()(drawableSvg(file), { unlimited: true }).metadata();
+  return [Math.min(width, height), Math.max(width, height)];
+}
+
 /** The library counts it twice where a drawing is measured in millimetres. */
 const densityForPaper = (dpi: number) => Math.sqrt(72 * dpi);
 

@@ -28,6 +28,7 @@ import {
   loadPicture,
   type Picture,
   pictureOfText,
+  sizeOnPaper,
   TEXT_AS_PICTURE,
   toldChanges,
   withWhitePaper,
@@ -201,13 +202,15 @@ function draftOf(final: string, word: string, cwd: string): string {
 async function merge(call: OfficeCall) {
   if (call.wordsLeft < 2) throw call.misuse();
   const { paper: named } = call.options;
-  const asked = named === undefined ? null : inPoints(checked(named, picturePaperSchema, "--paper"));
+  let asked = named === undefined ? null : inPoints(checked(named, picturePaperSchema, "--paper"));
   const merged = await PDFDocument.create({ updateMetadata: false });
   const bookmarks: Bookmark[] = [];
   const pictures: [name: string, picture: Picture][] = [];
   const sources: (WholePhoto | Picture | Awaited<ReturnType<typeof loadPdf>> | { scan: string })[] = [];
   while (call.wordsLeft > 1) {
     const file = call.input(".pdf", ".svg", ...PHOTOS);
+    const isAlone = call.inputs.length === 1 && call.wordsLeft === 1;
+    if (isAlone) asked ??= await sizeOnPaper(file);
     if (PHOTOS.includes(extensionOf(file)) && (await isScan(file))) {
       sources.push({ scan: file });
       continue;
