@@ -71,7 +71,9 @@ function tablesIn(texts: readonly PlacedText[]): Line[][] {
   let run: Line[] = [];
   for (const line of linesOf(texts)) {
     const [last, fontSize] = [run.at(-1)?.[0], line[0]?.fontSize ?? 0];
-    if (last && (line[0]?.y ?? 0) - last.y > MAX_ROW_DISTANCE * fontSize) run = [];
+    const isFar = last && (line[0]?.y ?? 0) - last.y > MAX_ROW_DISTANCE * fontSize;
+    // A row is as high as its longest text, which may stand on the next page.
+    if (isFar && columnsOf([...run, line]).length !== columnsOf(run).length) run = [];
     run.push(line);
     while (!standsInColumns(run)) run = run.slice(1);
     if (!isTable(run)) continue;

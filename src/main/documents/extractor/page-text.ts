@@ -3,6 +3,7 @@ import { joinParts, markdownTable, markdownTableWithoutHead, ourWords } from "./
 import type { Piece } from "./pdf-annotations.ts";
 import { findPlacedTables, type Table } from "./pdf-tables.ts";
 import { overlap, type PlacedText, SAME_LINE, type Span, WORD_GAP } from "./placed-text.ts";
+import { fromTheTop } from "./reading-order.ts";
 
 const TABLES_NOTE = "[Lines of this page once more, as a table:]";
 const MERGED_NOTE =
@@ -26,9 +27,10 @@ export const textOfPieces = (pieces: readonly Piece[]): string => pageText(piece
  * column, the lines stay, and the table follows under a note. `before` ended the page before, and may go on.
  */
 export function pageText(
-  drawn: readonly Piece[],
+  all: readonly Piece[],
   before: Table | undefined,
 ): { readonly text: string; readonly lastTable: Table | undefined } {
+  const drawn = fromTheTop(all);
   const parts: (string | WrittenTable)[] = [];
   const apart: WrittenTable[] = [];
   let areRowsSure = true;
@@ -117,7 +119,7 @@ function isFilledLater({ rows, columns }: Table, all: readonly Piece[]): boolean
   return counts.every(Boolean) && counts.slice(1).some((count) => count > 1) && columns.every(hasFirst);
 }
 
-const markdownOf = ({ head, isArabic, rows }: WrittenTable): string =>
+export const markdownOf = ({ head, isArabic, rows }: WrittenTable): string =>
   (String(rows[0]) === String(head) ? markdownTable : markdownTableWithoutHead)(
     isArabic ? rows.map((row) => row.toReversed()) : rows,
   );

@@ -37,6 +37,7 @@ async function read(
   rows: Rows,
   {
     columnWidth = 120,
+    rowHeight = 20,
     rise = 0,
     byColumn = false,
     headFont = "F",
@@ -49,7 +50,7 @@ async function read(
   const draw = (drawnRows: Rows) => {
     const cells = drawnRows.flatMap((cellsOfRow, row) =>
       cellsOfRow.map((cell, column) => {
-        const place = [72 + columnWidth * column, 700 - 20 * row + (column ? 0 : rise)];
+        const place = [72 + columnWidth * column, 700 - rowHeight * row + (column ? 0 : rise)];
         return { column, drawn: `BT /${row ? "F" : headFont} 12 Tf ${place.join(" ")} Td (${cell}) Tj ET` };
       }),
     );
@@ -650,32 +651,63 @@ test("cells that are drawn after all others stand in their rows, below the title
 });
 
 test.each([
-  ["top", 0],
-  ["middle", 1 / 2],
-  ["bottom", 1],
-])("wrapped texts that are drawn after all other cells stand in their rows, set to the %s", (_, share) => {
+  ["top", 0, 14],
+  ["middle", 1 / 2, 14],
+  ["bottom", 1, 14],
+  ["bottom, as near to each other as their lines", 1, 12],
+])("wrapped texts that are drawn after all other cells stand in their rows, set to the %s", (...given) => {
+  const [, share, step] = given;
   const rows = [
     ["1", "Mill Lane", "4.20", ["The driver passed the", "stop in the rain."]],
     ["2", "Oak Road", "7.10", []],
     ["3", "Pine Street", "3.50", ["Late by twenty minutes", "on three days of the", "same week."]],
     ["4", "Elm Close", "9.90", ["The heating was off", "for the whole trip."]],
     ["5", "High Street", "1.80", ["Wants the fare back,", "since it was late."]],
+    ["6", "Quay", "2.60", []],
+    ["7", "Station", "3.30", ["Left a bag on the seat", "behind the driver."]],
+    ["8", "Town Hall", "5.10", ["Asks for a bus on", "Sunday mornings."]],
   ] as const;
   const head = ["No.", "Stop", "Fare", "What happened"];
   const cellAt = (text: string, column: number, y: number) =>
     placedAt(text, [0, 30, 110, 150][column] ?? 0, y);
   const plain = head.map((text, column) => cellAt(text, column, 0));
   const wrapped: typeof plain = [];
-  let top = 14;
+  let top = step;
   for (const [number, stop, fare, lines] of rows) {
     const height = 12 * Math.max(0, lines.length - 1);
     plain.push(...[number, stop, fare].map((text, column) => cellAt(text, column, top + share * height)));
     wrapped.push(...lines.map((text, at) => cellAt(text, 3, top + 12 * at)));
-    top += height + 14;
+    top += height + step;
   }
   const [first, , ...body] = pageText([...plain, ...wrapped], undefined).text.split("\n");
   const shown = rows.map(([number, stop, fare, lines]) => [number, stop, fare, lines.join(" ")]);
   expect([first, ...body]).toEqual([head, ...shown].map((cells) => `| ${cells.join(" | ")} |`));
+});
+
+test.each([
+  [
+    "a single column is read from the top, though its wrapped texts are drawn last",
+    [
+      ...[placedAt("Page 2", 300, 200), placedAt("What", 0, 0), placedAt("Walking stick", 0, 45)],
+      ...[placedAt("Glasses, found", 0, 15), placedAt("below a seat", 0, 30)],
+      ...[placedAt("Umbrella, left on", 0, 60), placedAt("the upper deck", 0, 75)],
+    ],
+    "What|Glasses, found|below a seat|Walking stick|Umbrella, left on|the upper deck|Page 2",
+  ],
+  [
+    "two columns of text stay as they are drawn, also where their lines are at different heights",
+    [0, 100].flatMap((left) =>
+      ["One thing", "leads to", "another."].map((line, at) => placedAt(line, left, 15 * at + left / 14)),
+    ),
+    "One thing|leads to|another.|One thing|leads to|another.",
+  ],
+  [
+    "the numbers beside a chart keep their order",
+    ["0", "10", "20", "30"].map((number, at) => placedAt(number, 0, 100 - 20 * at)),
+    "0|10|20|30",
+  ],
+])("%s", (_, pieces, lines) => {
+  expect(pageText(pieces, undefined).text.split("\n").join("|")).toBe(lines);
 });
 
 test("two lists beside each other stay apart below a line that reaches over both", () => {
@@ -723,6 +755,7 @@ test("a line below an Arabic table is no part of it", async () => {
 
 test.each([
   ["that nearly touch", { columnWidth: 14 }],
+  ["that nearly touch, where the rows are high", { columnWidth: 14, rowHeight: 60 }],
   ["whose first is in a typeface that stands higher", { rise: 5.5 }],
 ])("figures keep their rows and columns in a table with columns %s", async (_, look) => {
   const rows = [1, 2, 3].map((row) => [1, 2, 3].map((column) => `${row}${column}`));

@@ -43,6 +43,7 @@ import { cutAtRoots, rootsOf } from "./roots.ts";
 import type { ScannedPage } from "./scanned-pages.ts";
 import { unclearNumbersNote } from "./seen-numbers.ts";
 import { withSpreadLinesClosed } from "./spread-lines.ts";
+import { followWideSheets } from "./wide-sheets.ts";
 
 /** Of a page's height. Archives, courts and scanner programs put stamps and headers on a scan as text. */
 const MAX_STAMPED_SHARE = 0.25;
@@ -155,6 +156,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const unclear: UnclearNumbers = new Map();
   let isForm = false;
   let tableBefore: Table | undefined;
+  const tableBeside = followWideSheets();
   const readPage = async (number: number) => {
     const page = await document.getPage(number);
     const { pieces, isInvisible, isWhole, uncertain } = await piecesOf(page, () =>
@@ -173,7 +175,7 @@ export async function readPdf(filePath: string): Promise<Reading> {
       const typed = textOfPieces(withEntries([], additions.entries));
       layered.push({ position: number - 1, printed: [], typed });
     } else if (!isWhole || hasStackedTexts(pieces)) stacked.add(number - 1);
-    texts[number - 1] = text;
+    texts[number - 1] = joinParts([text, tableBeside({ number, pieces }, lastTable)]);
     tableBefore = lastTable;
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     const place = document.numPages > 1 && { page: number };

@@ -25,6 +25,9 @@ export const FIGURE = /^(\p{Sc}\s?)?\S*\p{N}(\s?[\p{Sc}%])?$/u;
 /** In points. The thinnest that Word draws between rows by itself is half a point wide. */
 export const TABLE_LINE = 0.25;
 
+/** Of a cell's height, where its row's other cells stand. */
+export const SHARES = [0, 1 / 2, 1];
+
 type Stack = { whole: PlacedText; readonly lines: PlacedText[] };
 
 /** Programs write a table cell by cell, so the lines of a wrapped cell follow each other in `texts`. */
@@ -49,7 +52,7 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
     if (stack && figure) stack.whole = stack.lines.reduce(withLine);
     for (const next of figure ? [figure, line] : [line]) stacks.push({ whole: next, lines: [next] });
   }
-  const cut = stacks.flatMap((stack) => cutByRows(stack, stacks));
+  const cut = cutByRows(stacks);
   const wholes = cut.map(({ whole }) => whole);
   return cut.flatMap((stack, position) => {
     const { whole, lines } = stack;
@@ -65,22 +68,36 @@ export function withWrappedCellsJoined(texts: readonly PlacedText[]): PlacedText
  * A spreadsheet program draws the wrapped cells of a column after all others, with hardly more room between two of them than
  * between two lines. The rows beside them tell which lines are one cell: all are aligned at the top, the middle or the bottom.
  */
-function cutByRows(stack: Stack, all: readonly Stack[]): Stack[] {
-  const { whole, lines } = stack;
-  if (lines.length === 1) return [stack];
-  const slack = SAME_LINE * whole.fontSize;
-  const rows = all
-    .filter((other) => other.lines.length === 1 && !overlap(other.whole, whole))
-    .map((other) => other.whole.y)
-    .filter((y) => y >= whole.y - slack && y <= whole.lastY + slack)
+function cutByRows(stacks: readonly Stack[]): Stack[] {
+  const lines = stacks.flatMap((stack) => stack.lines);
+  const single = stacks.flatMap((stack) => (stack.lines.length === 1 ? stack.whole : []));
+  const cuts = stacks.map((stack) => {
+    const rows = stack.lines.length > 1 ? rowsBeside(stack.whole, single) : [];
+    const isInRows = rows.length > 1 || (rows.length === 1 && rowsBeside(stack.whole, lines).length === 1);
+    return SHARES.map((share) => (isInRows ? cellsBeside(rows, stack.lines, share) : null));
+  });
+  const fitting = SHARES.map((_, share) => cuts.filter((cut) => cut[share]).length);
+  return stacks.flatMap((stack, at) => {
+    const possible = (cuts[at] ?? []).flatMap((cells, share) =>
+      cells && cells.length > 1 ? { cells, room: roomBetween(cells), fitting: fitting[share] ?? 0 } : [],
+    );
+    const widest = Math.max(...possible.map(({ room }) => room));
+    // Where the room tells nothing, the other cells do.
+    const [best] = possible
+      .filter(({ room }) => room > widest - TABLE_LINE)
+      .sort((one, other) => other.fitting - one.fitting);
+    return best?.cells.map((own) => ({ whole: own.reduce(withLine), lines: own })) ?? [stack];
+  });
+}
+
+/** From the top. */
+function rowsBeside(cell: PlacedText, texts: readonly PlacedText[]): number[] {
+  const slack = SAME_LINE * cell.fontSize;
+  return texts
+    .filter((text) => text.y >= cell.y - slack && text.y <= cell.lastY + slack && !overlap(text, cell))
+    .map(({ y }) => y)
     .sort((one, other) => one - other)
     .filter((y, index, places) => index === 0 || y - (places[index - 1] ?? y) > slack);
-  if (rows.length < 2) return [stack];
-  const [cells] = [0, 1 / 2, 1]
-    .flatMap((share) => [cellsBeside(rows, lines, share) ?? []])
-    .filter(({ length }) => length > 0)
-    .sort((one, other) => roomBetween(other) - roomBetween(one));
-  return cells?.map((own) => ({ whole: own.reduce(withLine), lines: own })) ?? [stack];
 }
 
 /** One for each row, which stands beside it at `share` of its height. Null where that leaves a line or a row. */
