@@ -426,19 +426,60 @@ it.each(["ask", "full"])(
     expect(change({ content: "dist\n" }).verdict).toBe("allow");
     writeFileSync(file, "dist\r\n# private\r\nDiary\r\n");
     const opening = { verdict: "ask", reason: "ends_private" } as const;
+    const patch = (...lines: string[]) => ({
+      filePath: undefined,
+      patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n"),
+    });
+    const update = (...lines: string[]) => patch("*** Update File: .ignore", "@@", ...lines);
     for (const input of [
       { content: "dist\nDiary\n" },
       { oldString: "Diary\n", newString: "" },
       { oldString: "# private\nDiary", newString: "Diary" },
-      { oldString: "dist\nDiary", newString: "dist\nDiary\nLetters" },
       {},
+      update("-Diary", "+Letters"),
+      update(" dist", "+Diary", " # private", "-Diary"),
+      patch("*** Delete File: .ignore"),
+      patch("*** Add File: .ignore", "+# private", "+Letters"),
+      patch("*** Update File: .ignore", "*** Move to: old.txt", "@@", " Diary", "+Letters"),
     ])
-      expect(change(input)).toEqual(opening);
+      expect(change(input), JSON.stringify(input)).toEqual(opening);
     for (const input of [
       { content: "# private\nDiary\nLetters\n" },
       { oldString: "# private\nDiary\n", newString: "# private\nDiary\nLetters\n" },
+      {
+        edits: [
+          { oldString: "Diary", newString: "Letters" },
+          { oldString: "Letters", newString: "Diary" },
+        ],
+      },
+      update(" Diary", "+Letters"),
+      update("+Letters"),
+      update(" # private", "-Diary", "+Letters", "+./Diary"),
+      patch(
+        `*** Update File: ${file}`,
+        "@@ # private",
+        " Diary\r",
+        "+Letters\r",
+        "*** Delete File: notes.txt",
+      ),
+      patch("*** Add File: notes.txt", "+-Diary", "*** Update File: .ignore", "@@", "-dist"),
     ])
-      expect(change(input).verdict).toBe("allow");
+      expect(change(input).verdict, JSON.stringify(input)).toBe("allow");
+    // Nobody is asked to open what the engine may leave as it is.
+    for (const input of [
+      { oldString: "dist\nDiary", newString: "dist\nDiary\nLetters" },
+      update(" dist", " Diary", "+Letters"),
+      update(" kept-private-by-the-user", "+Letters"),
+    ])
+      expect(change(input), JSON.stringify(input)).toMatchObject({
+        verdict: "deny",
+        message: expect.stringContaining("Read the list"),
+      });
+    writeFileSync(file, " Diary\n# private\nDiary\n");
+    expect(change(update("-Diary")).verdict).toBe("deny");
+    expect(change(patch("*** Update File: .ignore", "@@ # private", "-Diary"))).toEqual(opening);
+    writeFileSync(file, "# private\nDiary/May\n");
+    expect(change(update("-Diary/May", "+Diary")).verdict).toBe("allow");
     const [away, ...others] = [
       path.join(realpathSync(folderForTest()), "pay.csv"),
       path.join(homedir(), "Tax"),

@@ -36,7 +36,7 @@ import {
   TELLS_TASKS,
 } from "./confirmed-actions.ts";
 import { runsOwnProgramOnly, sendsPrivateWords } from "./own-programs.ts";
-import { privatePlacesOpened } from "./private-list.ts";
+import { NAME_LISTED_LINES, privatePlacesOpened } from "./private-list.ts";
 import {
   COMMAND_KEEPS_VERSIONS,
   changesVersions,
@@ -129,7 +129,9 @@ function judge(
   if (actsInUsersName(tool)) return ask("acts_in_users_name");
   const written = WRITING_TOOLS.includes(tool) ? writtenPaths(input) : [];
   if (writesVersions(written, cwd)) return { verdict: "deny", message: WRITE_KEEPS_VERSIONS };
-  if (privatePlacesOpened(written, input, cwd).length > 0) return ask("ends_private");
+  const opened = privatePlacesOpened(written, input, cwd);
+  if (!opened) return { verdict: "deny", message: NAME_LISTED_LINES };
+  if (opened.length > 0) return ask("ends_private");
   if (mode === "full") return ALLOWED;
 
   if (written.some((file) => isInAny(runByGitIn(cwd), file, cwd) || mayLeadGit(path.resolve(cwd, file))))

@@ -163,7 +163,7 @@ function askedAgain(run: RunningTurn, subject: PermissionSubject): CardFacts {
 function placesOpened({ engine }: RunningTurn, { toolName, input }: PermissionSubject): string[] {
   const cwd = engine.cwd ?? "";
   if (![READS_PRIVATE, LISTS_PRIVATE].includes(toolName))
-    return privatePlacesOpened(writtenPaths(input), input, cwd);
+    return privatePlacesOpened(writtenPaths(input), input, cwd) ?? [];
   const paths = listOf(input.paths ?? [input.filePath]).map(textOf);
   return paths.map((place) => path.relative(cwd, place) || path.basename(place));
 }
