@@ -20,6 +20,7 @@ import {
   WORKING_COMMANDS_FILE,
 } from "../shared/engine-plugins/index.ts";
 import {
+  distinct,
   escapeRegExp,
   fieldsOf,
   type LooseRecord,
@@ -260,6 +261,36 @@ const PASSED =
   '[Tovix: "Permission denied" stands here only for what the user keeps private. The program that says so has left that out and gone on with all ' +
   "else: this alone is no failure, and needs no second run.]";
 
+const MOST_CLOSED = 5;
+
+/**
+ * Of the user's private places, those that a job may have needed which has failed: what its answer names, and what lies in the folder where it
+ * ran. Many programs pass over settings that they can't read, and say nothing of it.
+ */
+export function closedToFailedJob(directory: string, result: LooseRecord, reader?: Reader): string[] {
+  const { status, health, cwd, lastOutput, stdout, stderr } = fieldsOf(parseJson(resultText(result) ?? ""));
+  if (status !== "failed" && fieldsOf(health).ok !== false) return [];
+  const said = [lastOutput, fieldsOf(stdout).text, fieldsOf(stderr).text].map(textOf).join("\n").normalize();
+  const folder = placeOf(textOf(cwd));
+  const mayBeNeeded = (place: string) =>
+    path.dirname(place) === folder || isNamedIn(said, path.basename(place).normalize());
+  return distinct(placesClosedTo(directory, reader).places.map(placeOf))
+    .filter((place) => mayBeNeeded(place) && isUsers(place))
+    .slice(0, MOST_CLOSED)
+    .map((place) => path.relative(placeOf(directory), place));
+}
+
+/** For the model, beside the names of these places. */
+export const PROGRAM_CANNOT_READ =
+  "The user keeps the places in `closedToPrograms` private, so no job or command that you start can read them. If the program needs one to run, that " +
+  "is why it has failed, and another try changes nothing. Tell the user which file it is, and that they can start the program themselves in a " +
+  "terminal: there it reads the file, and you don't. To try your changes out, give the program made-up values, in its environment or in a " +
+  "copy of its folder. Stop no program that still runs with such a file: you could not start it again.";
+
+/** ".env.example" is another file than ".env". */
+const isNamedIn = (said: string, name: string): boolean =>
+  new RegExp(`(?<![\\p{L}\\p{N}_-])${escapeRegExp(name)}(?![.-]?[\\p{L}\\p{N}_])`, "u").test(said);
+
 /** A folder's name, such as 家长, may begin many words that have nothing to do with it. */
 const isWholeIn = (said: string, name: string): boolean =>
   new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(name)}(?![\\p{L}\\p{N}])`, "u").test(said);
@@ -272,7 +303,8 @@ export const listedPrivate = (directory: string): string =>
 const OPEN_TO_PEOPLE =
   "[Tovix: this closes it to you and to the user's other conversations, not to people. Whoever sits at this computer under their login can open it " +
   "in the file manager, and find this conversation in the list and by the search beside it, with all that stands here. If the user may mean such people, " +
-  "tell them so in one sentence, with what helps: a password on the file, deleting this conversation, and a login of their own on the computer.]";
+  "tell them so in one sentence, with what helps: a password on the file, deleting this conversation, and a login of their own on the computer. " +
+  "Nor can commands and jobs that you start read it. Where a program needs it, stop none that runs: only the user can start it again.]";
 
 /** Whoever has written these lines would take for closed what they mean. `before` are the names that were there. */
 export function notesOnList(directory: string, before: string, isWrittenByModel: boolean): string[] {

@@ -296,7 +296,10 @@ test("a start that is refused leaves no job", async () => {
 });
 
 test.each([
-  [{ command: "exit 3" }, { status: "failed", exitCode: 3 }],
+  [
+    { command: "echo no port >&2; exit 3" },
+    { status: "failed", exitCode: 3, lastOutput: expect.stringContaining("no port") },
+  ],
   [{ command: "kill -TERM $$" }, { status: "failed", exitCode: null, signal: "SIGTERM" }],
   [
     { command: "./no-such-program", args: ["x"] },

@@ -59,6 +59,7 @@ import {
 import { failOpen } from "../fail-open.ts";
 import { liveConversation } from "../live-identity.ts";
 import {
+  closedToFailedJob,
   describePrivateFolder,
   findPrivatePlace,
   isUsers,
@@ -67,6 +68,7 @@ import {
   missingPrivateFiles,
   noteOnPassed,
   notesOnList,
+  PROGRAM_CANNOT_READ,
   privateFilesIn,
   refusalOfPrivate,
   refusalWithCopy,
@@ -166,6 +168,8 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
   const earlier = new RecentlyUsed(50, () => ({ note: "" }));
   /** By the calls that run, what was on the workspace's list of private places as they began. */
   const lists = new RecentlyUsed(50, () => ({ before: listedPrivate(directory) }));
+  /** Whether private places are closed to what is started here, as soon as that has shown. */
+  let closesPrivate = false;
   const secrets = new SecretQuestions();
   /** By engine session. */
   const pages = new RecentlyUsed(50, () => ({ address: "" }));
@@ -441,6 +445,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       }
       if (browserArgs && showsFile)
         browserArgs[BROWSER_ARGUMENT] = textOf(browserArgs[BROWSER_ARGUMENT]) + OFFLINE_BROWSER;
+      closesPrivate ||= Boolean(verdict.launch?.privateNote);
       if (jobToolOf(tool) && isPlainRecord(args))
         args[LAUNCH_ARGUMENT] = JSON.stringify(verdict.launch ?? null);
       else if (verdict.launch) {
@@ -512,6 +517,12 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           if (message) notes.push(message);
         })();
       }
+      const closed =
+        closesPrivate && jobToolOf(tool)
+          ? closedToFailedJob(directory, result, readerOf(conversationOf(sessionID)))
+          : [];
+      // Before the look for names that tell something.
+      if (closed.length > 0) addMember(result, "closedToPrograms", closed);
       if (launch) {
         endCommand(callID);
         // Of a silent command it says more than all else, and what it means depends on the command. A record says itself what
@@ -540,6 +551,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
       const shownFile = tool.startsWith("playwright_") && isFileUrl(shown.address) ? shown.address : "";
       const addNotes = async () => {
         if (aboutPrivate) addRemark(result, "keptPrivate", aboutPrivate);
+        if (closed.length > 0) addMember(result, "aboutClosed", PROGRAM_CANNOT_READ);
         for (const note of notes) appendNote(result, note);
         if (jobToolOf(tool)) await tellJobLoss(directory, result);
       };

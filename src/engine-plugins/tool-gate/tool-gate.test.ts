@@ -541,6 +541,38 @@ it("speaks of private files only where a failed command has to do with them", as
   }
 });
 
+it("tells of a job that has failed which private places were closed to it", async () => {
+  isAnswering = true;
+  const directory = folderForTest();
+  vi.stubEnv("TOVIX_USER_DATA_DIR", folderForTest());
+  for (const folder of ["shop", "other"]) mkdirSync(`${directory}/${folder}`);
+  for (const file of ["shop/.env", "other/keys.json"]) writeFileSync(`${directory}/${file}`, "4711");
+  writeFileSync(`${directory}/.ignore`, "# private\nshop/.env\nother/keys.json\n");
+  const tool = "tovix_process_jobs_job_start";
+  const closedTo = async (job: object, launch = {}) => {
+    verdict = { allow: true, launch };
+    const hooks = await ToolGatePlugin({ directory } as never, { tools: [tool] });
+    const call = { tool, sessionID: "ses_11", callID: "c" };
+    const args = { command: "node ../other/keys.json" };
+    const result = { title: "", output: JSON.stringify({ ok: true, cwd: directory, ...job }), metadata: {} };
+    await hooks["tool.execute.before"]?.(call, { args });
+    await hooks["tool.execute.after"]?.({ ...call, args }, result);
+    const { closedToPrograms, aboutClosed } = JSON.parse(result.output);
+    expect(aboutClosed).toEqual(closedToPrograms && expect.stringContaining("start the program themselves"));
+    return closedToPrograms;
+  };
+  const closes = { privateNote: "[closed]" };
+  const denied = "PermissionError: [Errno 13] Keine Berechtigung: 'shop/.env'";
+  const failed = { status: "failed", lastOutput: denied };
+  expect(await closedTo(failed, closes)).toEqual(["shop/.env"]);
+  // Many programs say nothing of settings that they can't read.
+  const silent = { health: { ok: false }, cwd: `${directory}/shop`, lastOutput: "no port" };
+  expect(await closedTo(silent, closes)).toEqual(["shop/.env"]);
+  expect(await closedTo({ ...failed, lastOutput: "no .env.example in process.env" }, closes)).toBeUndefined();
+  expect(await closedTo({ ...failed, status: "running" }, closes)).toBeUndefined();
+  expect(await closedTo(failed)).toBeUndefined();
+});
+
 it("says which lines close nothing right when the list is written, and of a job nothing that only its cover names", async () => {
   isAnswering = true;
   const directory = folderForTest();

@@ -100,7 +100,8 @@ const PRIVATE_NOTE =
   `\`read\` \`${EARLIER_FOLDER}/PATH\` for what any other file held before, or for what has gone from a folder. ${OWN_DATA_NOTE}If the command failed for that, name the other files to it. What has gone through a whole folder has read all else. ` +
   "What it has copied or packed lacks the private files: tell the user, who can add them in their file manager. Git may show them as changed, " +
   "whether they are or not. `git add -A --ignore-errors` stages all else, and a commit keeps them as they were in the last one. " +
-  "For a file that the user has said you may read, call `read`. To move or delete private files within the workspace, run a command that " +
+  "For a file that the user has said you may read, call `read`. A program that needs such a file runs only where the user " +
+  "starts it, in a terminal of their own: tell them so. To move or delete private files within the workspace, run a command that " +
   "does nothing but `mkdir`, `mv` and `rm` without `-v`: what it moves stays private. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +

@@ -9,6 +9,7 @@ import {
   type JobWatch,
   jobFiles,
   jobsDirBeside,
+  logTails,
   type ProcessJobOperation,
   readJobRecord,
   reconcileJob,
@@ -48,6 +49,8 @@ export interface DurableSettings extends LaunchOptions {
 const LEASE_MS = 3000;
 const RENEWAL_MS = 1000;
 const MAX_KEY_LENGTH = 240;
+/** Mostly enough for why a job has failed at once. */
+const SHOWN_LOG_BYTES = 2000;
 const LEASE = { holder: `process-jobs:${process.pid}`, ttlMs: LEASE_MS };
 const NOT_TOLD =
   "You are not told when this job ends. When the user waits for its result, stop it and start it again with replayPolicy inspect.";
@@ -156,10 +159,13 @@ export class DurableProcessJobRuntime implements ProcessJobs {
     // A server has a health check, and nobody waits for its end. For files somebody may, though the agent has chosen "never".
     const isChosen = input.replayPolicy && job.outputFiles.length === 0;
     const mayBeWaitedFor = !isChosen && !input.healthcheck && job.replayPolicy === "never";
+    const latest = current();
+    const lastOutput = latest.status === "failed" ? logTails(latest, SHOWN_LOG_BYTES).join("\n").trim() : "";
     return {
       ok: true,
-      ...processJobSummary(current()),
+      ...processJobSummary(latest),
       health,
+      ...(lastOutput && { lastOutput }),
       ...(otherDevices && { otherDevices }),
       ...(mayBeWaitedFor && { note: NOT_TOLD }),
       ...(input.isTaken && { note: ADDRESS_TAKEN }),
