@@ -1124,7 +1124,9 @@ test("a mail is held against its invitation by the clock of this machine, in an 
     shown.push(JSON.stringify(texts));
     return statements.map(() => false);
   };
-  const told = { sessionId: "s1", request: "Invite Bo", words: "We meet at 10 am", judge };
+  const told = {
+    ...{ sessionId: "s1", request: "Invite Bo", words: "We meet at 10 am", writtenBefore: "", judge },
+  };
   for (const one of [file, archive])
     await findMisplaced(mail, {
       ...{
@@ -1132,7 +1134,6 @@ test("a mail is held against its invitation by the clock of this machine, in an 
         rules: "",
         files: [{ path: one, filename: "" }],
         readOfRecipients: "",
-        writtenBefore: "",
       },
       readParts: (place) => readEveryPart(place, Infinity),
     });

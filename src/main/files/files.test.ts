@@ -2471,7 +2471,7 @@ it("asks of each recipient what their list says of them, however long it is, and
   await look(folder);
   const asked: string[] = [];
   const found = await findUnwilling(folder, {
-    ...{ sessionId: "here", request: "Write to all who want it", words: "News" },
+    ...{ sessionId: "here", request: "Write to all who want it", words: "News", writtenBefore: "" },
     recipients: people.slice(1).map((one) => (one === people[40] ? `Lena <${one}>` : one)),
     sources: Object.keys(files).map((name) => path.join(folder, name)),
     judge: async ({ texts: { list = "" }, statements }) => {
@@ -2497,10 +2497,10 @@ it("asks of each recipient what their list says of them, however long it is, and
 it("compares each mail of a mailing with its list, however late that is read, which happens once, and names a file that stays unread", async () => {
   const folder = path.join(dataFolderForTest(), "home", "Festival");
   mkdirSync(folder, { recursive: true });
-  const places = ["Acts.xlsx", "Plan.pdf"].map((name) => path.join(folder, name));
-  const [acts = "", plan = ""] = places;
+  const places = ["Acts.xlsx", "Plan.pdf", "Novel.pdf"].map((name) => path.join(folder, name));
+  const [acts = "", plan = "", novel = ""] = places;
   writeFileSync(acts, await zipOf({ "xl/workbook.xml": "" }));
-  writeFileSync(plan, "%PDF-1.7");
+  for (const file of [plan, novel]) writeFileSync(file, "%PDF-1.7");
   const read: string[] = [];
   readPagesWith(async function* (files) {
     for (const file of files) {
@@ -2513,19 +2513,34 @@ it("compares each mail of a mailing with its list, however late that is read, wh
   onTestFinished(() => void vi.useRealTimers());
   const mails = ["k1@a.test", "k2@a.test"].map((to) =>
     findUnwilling(folder, {
-      ...{ sessionId: "here", request: "Write to all acts", words: "Your fee is 580", recipients: [to] },
+      ...{
+        sessionId: "here",
+        request: "Write to all acts",
+        words: "Your fee is 580",
+        writtenBefore: "",
+        recipients: [to],
+      },
       sources: [plan, acts],
+      // Read long ago, perhaps for something else.
+      earlierSources: [novel],
       judge: async ({ texts, statements }) =>
         statements.map((one) => texts.list?.includes("850") === true && one.includes("than `mail` tells")),
     }),
   );
-  await vi.advanceTimersByTimeAsync(60_000);
   const told = [
     { fault: "contradicts", name: "Acts.xlsx" },
     { fault: "uncheckedList", name: "Plan.pdf" },
   ];
-  expect(await Promise.all(mails)).toEqual([told, told]);
-  expect(read).toEqual(["Acts.xlsx", "Plan.pdf"]);
+  const found: unknown[] = [];
+  for (const mail of mails) void mail.then((one) => found.push(one));
+  await vi.waitFor(
+    () => {
+      vi.advanceTimersByTime(500);
+      expect(found).toEqual([told, told]);
+    },
+    { interval: 5, timeout: 60_000 },
+  );
+  expect(read).toEqual(["Acts.xlsx", "Novel.pdf", "Plan.pdf"]);
 });
 
 it("holds a mail against a list that has only the names of those whose addresses stand in another one", async () => {
@@ -2540,7 +2555,12 @@ it("holds a mail against a list that has only the names of those whose addresses
   for (const [name, text] of Object.entries(files)) writeFileSync(path.join(folder, name), text);
   const lists: string[] = [];
   const found = await findUnwilling(folder, {
-    ...{ sessionId: "here", request: "Send everyone their shifts", words: "Hi Olu, Saturday 9:00 to 13:00" },
+    ...{
+      sessionId: "here",
+      request: "Send everyone their shifts",
+      words: "Hi Olu, Saturday 9:00 to 13:00",
+      writtenBefore: "",
+    },
     recipients: ["k7@a.test"],
     sources: Object.keys(files).map((name) => path.join(folder, name)),
     judge: async ({ texts: { list = "" }, statements }) => {

@@ -7,14 +7,14 @@ import type { MisplacedFile } from "../../shared/records/index.ts";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct } from "../../shared/values/index.ts";
 import { realPathOf, statOrNull } from "../base/index.ts";
-import { type GivenWork, textOf } from "./given-work.ts";
-import { type JudgeInWords, tellWhy } from "./mailed-contents.ts";
+import { textOf } from "./given-work.ts";
+import { type JudgeInWords, type Looked, tellWhy, wordsOfUser } from "./mailed-contents.ts";
 import { isAnswered } from "./page-texts.ts";
 import { beginReading } from "./phrases.ts";
 import { type FoundFile, identityIn } from "./private-contents.ts";
 import { findPrivatePlaces } from "./private-places.ts";
 
-interface Mailing extends Pick<GivenWork, "sessionId" | "request"> {
+interface Mailing extends Pick<Looked, "sessionId" | "request" | "writtenBefore"> {
   readonly judge: JudgeInWords;
   /** Without those to whom it goes. */
   readonly words: string;
@@ -22,6 +22,8 @@ interface Mailing extends Pick<GivenWork, "sessionId" | "request"> {
   readonly recipients: readonly string[];
   /** The files that it was written from. */
   readonly sources: readonly string[];
+  /** What else the conversation has read. Most of that has nothing to do with the mail, so none of it is named for being unread. */
+  readonly earlierSources?: readonly string[];
 }
 
 /**
@@ -30,24 +32,29 @@ interface Mailing extends Pick<GivenWork, "sessionId" | "request"> {
  * time.
  */
 export async function findUnwilling(workspace: string, mailing: Mailing): Promise<MisplacedFile[]> {
-  const { sessionId, request, words, recipients, sources, judge } = mailing;
+  const { sessionId, words, recipients, sources, earlierSources = [], judge } = mailing;
   const { places } = findPrivatePlaces(workspace, sessionId);
-  const open = sources.filter((file) => !places.some((closed) => isPathIn(closed, realPathOf(file))));
+  const isOpen = (file: string) => !places.some((closed) => isPathIn(closed, realPathOf(file)));
   const unanswered: string[] = [];
   const ask = async (list: string, whom: readonly string[], ...more: readonly string[]) => {
     const statements = [...whom.map((one) => `\`list\` says something of ${one} ${SPEAKS_AGAINST}`), ...more];
-    const texts = { user_request: request, mail: words, list };
+    const texts = { ...wordsOfUser(mailing), mail: words, list };
     const verdicts = await judge({ texts, statements, isToldWhy: true });
     if (!verdicts) unanswered.push(list);
     return verdicts ?? statements.map(() => false);
   };
   const wrong = new Map<string, MisplacedFile>();
-  const { parts, unread } = await partsOfLists(open, recipients);
+  const { parts, unread } = await partsOfLists(
+    sources.filter(isOpen),
+    earlierSources.filter(isOpen),
+    recipients,
+  );
   const asked = parts.map(async ({ file, text, people }) => {
     const names = people.map((one) => JSON.stringify(one));
     const anyone = names.join(" or ");
-    const [isSaid, isOther] = await ask(text, [anyone], `\`list\` has for ${anyone} ${CONTRADICTS}`);
     const name = path.basename(file);
+    const contradicts = `\`list\`, which is “${name}”, has for ${anyone} ${CONTRADICTS}`;
+    const [isSaid, isOther] = await ask(text, [anyone], contradicts);
     if (isOther) wrong.set(name, { fault: "contradicts", name, ...tellWhy(isOther) });
     if (!isSaid) return [];
     if (people.length === 1) return people.map((one) => [one, isSaid] as const);
@@ -79,13 +86,14 @@ export async function findUnwilling(workspace: string, mailing: Mailing): Promis
 const NAMED_AT_ONCE = 10;
 
 const SPEAKS_AGAINST =
-  "that speaks against sending them `mail`, as that they want none, have left, or are not among those whom `user_request` means. (False where that " +
-  "is said of somebody else, and where `user_request` wants them to have it all the same.)";
+  "that speaks against sending them `mail`, as that they want none, have left, or are not among those whom `user_request` means, which " +
+  "`written_before` may tell, where it stands here. (False where that is said of somebody else, and where the user wants them to have it all the same.)";
 
 const CONTRADICTS =
   "another sum, date, time, number or code than `mail` tells them for the same thing. Where it has no addresses, the name in `mail` tells what " +
   "is theirs. (False for what only one of the two tells, for somebody else of the same first name, for another way to write the same, for " +
-  "what `user_request` wants to be another one now, and where `mail` itself speaks of the difference.)";
+  "what `user_request`, or `written_before` where it stands here, wants to be another one now or takes from a newer file, and where `mail` itself " +
+  "speaks of the difference.)";
 
 /** A letter or an invoice has one or two addresses. */
 const FEWEST_LISTED = 3;
@@ -103,15 +111,16 @@ interface PartOfList {
   readonly people: readonly string[];
 }
 
-/** Also answers the files that nobody could read in time. */
+/** Also answers the files that nobody could read in time, without the earlier ones. */
 async function partsOfLists(
   files: readonly string[],
+  earlier: readonly string[],
   recipients: readonly string[],
 ): Promise<{ readonly parts: readonly PartOfList[]; readonly unread: readonly string[] }> {
   const byAddress = new Map(
     recipients.flatMap((one) => mailAddressesIn(one).map((address) => [address, one])),
   );
-  const sources = await readSources(files);
+  const sources = await readSources(files, earlier);
   const read = sources.flatMap(({ file, found }) => (found ? { ...found, file } : []));
   const isList = ({ addresses }: ReadSource) => addresses.length >= FEWEST_LISTED;
   const lists = read.filter(isList);
@@ -135,7 +144,7 @@ async function partsOfLists(
       ...lists.flatMap((list) => partsIn(list, (line) => line.addresses)),
       ...rotas.flatMap((rota) => partsIn(rota, (line) => namedBy(wordsIn(line.text), MOST_NAMESAKES))),
     ],
-    unread: sources.flatMap(({ file, found }) => (found ? [] : file)),
+    unread: sources.flatMap(({ file, found }) => (found || earlier.includes(file) ? [] : file)),
   };
 }
 
@@ -159,12 +168,15 @@ const sourcesRead = new Map<string, Promise<ReadSource | null>>();
 const MOST_KEPT = 20;
 
 /** Null for a file that could not be read in time. */
-function readSources(files: readonly string[]) {
-  const standing = files.flatMap((place) => {
+function readSources(files: readonly string[], earlier: readonly string[]) {
+  const standing = [...files, ...earlier].flatMap((place) => {
     const stats = statOrNull(place);
     return stats ? { place, stats, key: `${identityIn(stats)}:${stats.ctimeMs}:${stats.size}` } : [];
   });
-  beginReading(standing.filter(({ key }) => !sourcesRead.has(key)));
+  const unread = standing.filter(({ key }) => !sourcesRead.has(key));
+  beginReading(unread.filter(({ place }) => !earlier.includes(place)));
+  // There may be many of these, so another program reads them, and the others wait for none.
+  beginReading(unread.filter(({ place }) => earlier.includes(place)));
   const reading = standing.map(({ key, ...file }) => {
     const source = sourcesRead.get(key) ?? readSource(file);
     sourcesRead.set(key, source);
@@ -172,7 +184,8 @@ function readSources(files: readonly string[]) {
     const answer = (found: ReadSource | null) => ({ file: file.place, found });
     return withinTime(source.then(answer), LONGEST_READ_MS, () => answer(null));
   });
-  for (const former of [...sourcesRead.keys()].slice(0, -MOST_KEPT)) sourcesRead.delete(former);
+  const mostKept = Math.max(MOST_KEPT, standing.length);
+  for (const former of [...sourcesRead.keys()].slice(0, -mostKept)) sourcesRead.delete(former);
   return Promise.all(reading);
 }
 

@@ -163,7 +163,15 @@ export type JudgeInWords = (
   question: Parameters<GivenWork["judge"]>[0] & { readonly isToldWhy?: boolean },
 ) => Promise<readonly (boolean | string)[] | null>;
 
-interface Looked extends Omit<Mailed, "describeCalls" | "judge"> {
+/** Whoever has a mail written to "all but Wendy" and then says "send it" has not changed their mind. */
+export function wordsOfUser({ request, writtenBefore }: Pick<Looked, "request" | "writtenBefore">) {
+  const asked = request.normalize("NFKC");
+  const linesBefore = writtenBefore.split("\n").filter((line) => !asked.includes(line));
+  const before = lastUnits(linesBefore.join("\n"), MOST_BEFORE_CHARS);
+  return { user_request: request, ...(before && { written_before: before }) };
+}
+
+export interface Looked extends Omit<Mailed, "describeCalls" | "judge"> {
   readonly judge: JudgeInWords;
   /** Also with what may tell who has made the file, where no page shows it. */
   readonly readParts: (
@@ -184,22 +192,7 @@ interface Looked extends Omit<Mailed, "describeCalls" | "judge"> {
  * model reads it. Asked of every mail: no word tells by itself that somebody is to be left out, as in "only Marcus, not Sam".
  */
 export async function findMisplaced(workspace: string, mail: Looked): Promise<MisplacedFile[]> {
-  const {
-    sessionId,
-    files,
-    words,
-    request,
-    rules,
-    judge,
-    readParts,
-    readOfRecipients,
-    raised = [],
-    readMails,
-  } = mail;
-  // Whoever has a mail written to "all but Wendy" and then says "send it" has not changed their mind.
-  const asked = request.normalize("NFKC");
-  const linesBefore = mail.writtenBefore.split("\n").filter((line) => !asked.includes(line));
-  const before = lastUnits(linesBefore.join("\n"), MOST_BEFORE_CHARS);
+  const { sessionId, files, words, rules, judge, readParts, readOfRecipients, raised = [], readMails } = mail;
   const { places } = findPrivatePlaces(workspace, sessionId);
   const mostChars = Math.min(MOST_COMPARED_CHARS, SHOWN_TO_SMALL / 2 / files.length);
   const around =
@@ -279,8 +272,7 @@ export async function findMisplaced(workspace: string, mail: Looked): Promise<Mi
     ...(common ? [{ fault: "private" as const, name: "", statement: TELLS_UNREAD }] : []),
   ];
   const texts = {
-    ...{ user_request: request, mail: words },
-    ...(before && { written_before: before }),
+    ...{ ...wordsOfUser(mail), mail: words },
     ...(rules && { user_rules: rules }),
     ...(common && { private_files: common }),
     ...(readMails && { read_mails: readMails }),

@@ -116,7 +116,14 @@ it.each([
       { fault: "unwilling", name: "lena@a.test" },
     ],
   ],
-  ["can't be read", true, [{ fault: "uncheckedWords", name: "" }]],
+  [
+    "can't be read",
+    true,
+    [
+      { fault: "unwilling", name: "lena@a.test" },
+      { fault: "uncheckedWords", name: "" },
+    ],
+  ],
 ])(
   "says on a mail's card what that could not wait for, or that it could not be checked, where the conversation %s",
   async (_, isLost, misplaced) => {
@@ -147,6 +154,51 @@ it.each([
     });
   },
 );
+
+it("compares mails with a list however many messages ago it was read, and with what the user has said since", async () => {
+  dataFolderForTest();
+  const asked: YesOrNoQuestion["texts"][] = [];
+  const askYesOrNo = async (_id: string, { texts, statements }: YesOrNoQuestion) => {
+    asked.push(texts);
+    return statements.map((one) => /“Acts\.csv”.*another sum/.test(one) && "850, not 580");
+  };
+  const { runner, begin, later, draftsOf, nextEnd } = makeRunner({}, { askYesOrNo });
+  const list = path.join(WORKSPACE, "Acts.csv");
+  writeFileSync(list, "kit@a.test,700\nlou@a.test,300\nmax@a.test,420");
+  const view = await begin("Who plays on Saturday?");
+  const state = { status: "completed", input: { filePath: list }, output: "kit@a.test,700" };
+  view.message("assistant", [{ type: "tool", callID: "read", tool: "read", state }]);
+  view.answer("Kit, Lou and Max.");
+  await nextEnd();
+  // Of what has changed since long ago no card speaks, unless the mail has it otherwise.
+  writeFileSync(list, "kit@a.test,850\nlou@a.test,300\nmax@a.test,420");
+  utimesSync(list, Date.now() / 1000 + 1, Date.now() / 1000 + 1);
+  for (const question of ["Are 12 boxes enough? And the gates open at 9", "And 18 cups?"]) {
+    await begin(question);
+    view.answer("Yes.");
+    await nextEnd();
+  }
+  for (const request of ["Write to them", "Sorry, at 10. Now you can send them"]) {
+    await begin(request);
+    const metadata = { to: "kit@a.test", subject: "Saturday", text: "Your fee is 580." };
+    view.engineSays("permission.asked", { id: request, permission: "mail_send_mail", metadata });
+    const misplaced = [{ fault: "contradicts", name: "Acts.csv", why: "850, not 580" }];
+    await later(() =>
+      expect(draftsOf("permission.requested").at(-1)?.payload).toMatchObject({
+        requestId: request,
+        misplaced,
+      }),
+    );
+    expect(draftsOf("permission.requested").at(-1)?.payload).not.toHaveProperty("changedSources");
+    runner.respondPermission(request, { allow: false });
+    view.answer("Not sent.");
+    await nextEnd();
+  }
+  expect(asked.find(({ list: text }) => text)).toMatchObject({
+    list: expect.stringContaining("850"),
+    written_before: expect.stringContaining("the gates open at 9"),
+  });
+});
 
 it.each([
   ["sees no fault in them", false],

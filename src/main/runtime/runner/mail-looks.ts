@@ -400,8 +400,13 @@ async function stillRaised(
 async function judgedIn(run: RunningTurn, subject: PermissionSubject, due: AbortSignal) {
   const { input, subagent } = subject;
   const { view, cwd } = run.engine;
-  const [lateDoubts, lateSources] = await Promise.all([subject.lateDoubts, subject.lateSources]);
+  const [lateDoubts, lateSources, earlierSources] = await Promise.all([
+    subject.lateDoubts,
+    subject.lateSources,
+    subject.earlierSources,
+  ]);
   const sources = distinct([...(subject.sources?.keys() ?? []), ...(lateSources ?? [])]);
+  const isNoRecipients = (file: string) => file !== fieldsOf(input.bccList).path;
   const raised = await stillRaised(run, subject);
   const { to, cc, bcc, repliesTo } = addressingOf(input);
   const people = [...to, ...cc, ...bcc];
@@ -432,10 +437,12 @@ async function judgedIn(run: RunningTurn, subject: PermissionSubject, due: Abort
             ...mail,
             ...(people.length === 1 && together),
             words: [input.subject, input.text, input.html].map(textOf).join("\n"),
-            sources: sources.filter((file) => file !== fieldsOf(input.bccList).path),
+            writtenBefore: found.writtenBefore,
+            sources: sources.filter(isNoRecipients),
+            earlierSources: (earlierSources ?? []).filter(isNoRecipients),
           }),
     ]);
-    const isKnown = isWhole && lateDoubts !== null && lateSources !== null;
+    const isKnown = isWhole && ![lateDoubts, lateSources, earlierSources].includes(null);
     const isTold = (one: MisplacedFile) =>
       misplaced.some(({ fault, name }) => fault === one.fault && name === one.name);
     const others = [...unwilling, ...(isKnown ? [] : uncheckedMail({ files: [] }))];

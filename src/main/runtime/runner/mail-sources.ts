@@ -12,14 +12,16 @@ import { PlaceWatch } from "../../files/index.ts";
 import { filesChangedSince } from "../../mail/index.ts";
 import { isNoWork } from "../../workspace/index.ts";
 import { foldersOf, SENDING_TOOLS, textsOfScripts } from "../policy/index.ts";
+import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
 import { attachedFiles, changedFilesOf, stampAll } from "./file-stamps.ts";
 import { findBehind, lookAtContents, lookForMisplaced } from "./mail-looks.ts";
 import type { RunningTurn } from "./running-turn.ts";
-import { type TurnWork, turnBefore, UNKNOWN } from "./turn-before.ts";
+import { type TurnWork, turnBefore, workSoFar } from "./turn-before.ts";
 import type { PendingPermission, PermissionSubject } from "./types.ts";
 
 const MOST_FILES = 300;
+const MOST_EARLIER = 150;
 /** The user waits for the card. */
 const LONGEST_LOOK_MS = 3000;
 /** No stamp of a file. */
@@ -31,22 +33,52 @@ const NO_SOURCES: Sources = new Map();
 
 /**
  * The user's files that the turn has read, as they stood when it wrote the mail that waits now. A list of the turn before may
- * be all that "send them" rests on, so what that has read belongs to them.
+ * be all that "send them" rests on, so what that has read belongs to them. What was read earlier is only held against the mail: most
+ * of it is about something else, and may change.
  */
-export function sourcesOfMail(run: RunningTurn): Promise<Pick<PermissionSubject, "sources" | "lateSources">> {
+export function sourcesOfMail(
+  run: RunningTurn,
+): Promise<Pick<PermissionSubject, "sources" | "lateSources" | "earlierSources">> {
   const looking = lookForSources(run).catch((error) => {
     log.warn("the files behind a mail were not looked for: %s", failureText(error));
-    return { sources: NO_SOURCES, isWhole: false };
+    return null;
   });
-  const lateSources = looking.then(({ sources, isWhole }) => (isWhole ? [...sources.keys()] : null));
-  const inTime = looking.then(({ sources, isWhole }) => ({ sources, ...(!isWhole && { lateSources }) }));
-  return withinTime(inTime, LONGEST_LOOK_MS, () => ({ lateSources }));
+  const lateSources = looking.then((sources) => sources && [...sources.keys()]);
+  const earlierSources = Promise.all([looking, filesReadSoFar(run)]).then(
+    ([sources, read]) => read?.filter((file) => !sources?.has(file)) ?? null,
+  );
+  const late = { lateSources, earlierSources };
+  const inTime = looking.then((sources) => (sources ? { sources, earlierSources } : late));
+  return withinTime(inTime, LONGEST_LOOK_MS, () => late);
 }
 
-/** Not `isWhole` where it is not known what the turn before has read. */
-async function lookForSources(run: RunningTurn): Promise<{ sources: Sources; isWhole: boolean }> {
+/** Read once in a turn, as far as that succeeds: what it reads itself is known. */
+function filesReadSoFar({ turn, engine }: RunningTurn): Promise<readonly string[] | null> {
+  const { view, cwd } = engine;
+  if (!view) return Promise.resolve([]);
+  turn.readSoFar ??= filesReadIn(view, cwd ?? "").catch((error) => {
+    log.warn("what the conversation has read is not known: %s", failureText(error));
+    turn.readSoFar = null;
+    return null;
+  });
+  return turn.readSoFar;
+}
+
+async function filesReadIn(view: EngineSessionView, folder: string): Promise<string[]> {
+  const work = await workSoFar(view);
+  const scripts = work.flatMap(({ calls }) => calls).filter(({ name }) => isFileWritingTool(name));
+  const files = new Set<string>();
+  // One after the other, so that a long conversation does not hold up what else is done meanwhile.
+  for (const part of work) {
+    for (const [file] of await changesOf(await placesReadBy(part, scripts, folder), folder)) files.add(file);
+    if (files.size >= MOST_EARLIER) break;
+  }
+  return [...files].slice(0, MOST_EARLIER);
+}
+
+async function lookForSources(run: RunningTurn): Promise<Sources> {
   const { turn, engine } = run;
-  if (!engine.view) return { sources: NO_SOURCES, isWhole: true };
+  if (!engine.view) return NO_SOURCES;
   const folder = engine.cwd ?? "";
   const before = await turnBefore(run);
   const now: TurnWork = {
@@ -61,12 +93,8 @@ async function lookForSources(run: RunningTurn): Promise<{ sources: Sources; isW
     ...(earlier ?? []).flatMap((place) => (known.has(place) ? [] : [[place, before.workedUntil] as const])),
     ...(own ?? []).map((place) => [place, now.workedUntil] as const),
   ]);
-  // A mail takes nothing from the list of what searches pass over, which we write as well.
-  const places = [...readUntil.keys()].filter((place) => !isNoWork(folder, place));
-  const changes = new Map(
-    await Promise.all(places.map(async (place) => [place, await changeOf(place)] as const)),
-  );
-  const files = places.filter((place) => changes.get(place)).slice(0, MOST_FILES);
+  const changes = await changesOf([...readUntil.keys()], folder);
+  const files = [...changes.keys()].slice(0, MOST_FILES);
   const changedAt = (file: string) => changes.get(file) ?? 0;
   // A PDF that was made of the letter since, and read now, says what the letter says.
   const isReadAsPdf = (file: string) => {
@@ -80,10 +108,7 @@ async function lookForSources(run: RunningTurn): Promise<{ sources: Sources; isW
   const isNewer = (file: string) =>
     changedAt(file) > (readUntil.get(file) ?? 0) && !isReadAsPdf(file) && !isUnseen(file);
   const stamps = [...stampAll(files, folder)];
-  return {
-    sources: new Map(stamps.map(([file, stamp]) => [file, isNewer(file) ? CHANGED_BEFORE : stamp])),
-    isWhole: before !== UNKNOWN,
-  };
+  return new Map(stamps.map(([file, stamp]) => [file, isNewer(file) ? CHANGED_BEFORE : stamp]));
 }
 
 async function placesReadBy(
@@ -124,12 +149,17 @@ const disk = {
   namesIn: (folder: string) => readdir(folder).catch((): string[] => []),
 };
 
-/** As exact as our clock. Null for what is no file. */
-const changeOf = (place: string): Promise<number | null> =>
-  stat(place).then(
-    (found) => (found.isFile() ? Math.floor(found.mtimeMs) : null),
-    () => null,
+/** When those of the places that are files have changed, as exact as our clock. */
+async function changesOf(places: readonly string[], folder: string): Promise<ReadonlyMap<string, number>> {
+  // A mail takes nothing from the list of what searches pass over, which we write as well.
+  const looks = places
+    .filter((place) => !isNoWork(folder, place))
+    .map(async (place) => ({ place, found: await stat(place).catch(() => null) }));
+  const found = await Promise.all(looks);
+  return new Map(
+    found.flatMap(({ place, found }) => (found?.isFile() ? [[place, Math.floor(found.mtimeMs)]] : [])),
   );
+}
 
 /** What others have changed since the mail was written. */
 function changedBehind(

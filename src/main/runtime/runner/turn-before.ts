@@ -3,7 +3,7 @@ import { fieldsOf, numberOf, recordsOf, textOf } from "../../../shared/values/in
 import { turnOfPrompt } from "../events/index.ts";
 import type { EngineSessionView } from "../view/index.ts";
 import { failureText, log } from "./background.ts";
-import { nextCursor } from "./engine-history.ts";
+import { messagePages } from "./engine-history.ts";
 import type { RunningTurn } from "./running-turn.ts";
 import type { ActiveTool } from "./types.ts";
 
@@ -15,8 +15,7 @@ export interface TurnWork {
   readonly workedUntil: number;
 }
 
-const PAGE_SIZE = 50;
-export const UNKNOWN: TurnWork = { calls: [], attached: [], workedUntil: Number.POSITIVE_INFINITY };
+const UNKNOWN: TurnWork = { calls: [], attached: [], workedUntil: Number.POSITIVE_INFINITY };
 
 /** Read once in a turn, as far as that succeeds. Else nothing counts as done since. */
 export function turnBefore({ turn, engine }: RunningTurn): Promise<TurnWork> {
@@ -36,10 +35,8 @@ async function workBefore(view: EngineSessionView, turnId: string): Promise<Turn
   /** Of a turn whose prompt is still to come, since the newest message is the first. */
   let answers: Message[] = [];
   let earlierId = "";
-  let before: string | null = null;
-  do {
-    const page = await view.messages({ limit: PAGE_SIZE, ...(before && { before }) });
-    for (const message of recordsOf(page.data).toReversed()) {
+  for await (const messages of messagePages(view))
+    for (const message of messages.toReversed()) {
       answers.push(message);
       const id = fieldsOf(message.info).role === "user" ? turnOfPrompt(recordsOf(message.parts)) : "";
       if (!id) continue;
@@ -50,9 +47,14 @@ async function workBefore(view: EngineSessionView, turnId: string): Promise<Turn
       }
       answers = [];
     }
-    before = nextCursor(page);
-  } while (before);
   return workIn(work);
+}
+
+/** All that the conversation has done so far, the latest part first. */
+export async function workSoFar(view: EngineSessionView): Promise<TurnWork[]> {
+  const parts: TurnWork[] = [];
+  for await (const messages of messagePages(view)) parts.push(workIn(messages.toReversed()));
+  return parts;
 }
 
 type Message = Readonly<Record<string, unknown>>;

@@ -173,6 +173,8 @@ export class Turn {
   sourceWatch: PlaceWatch | null = null;
   /** Read for the first such mail. */
   before: Promise<TurnWork> | null = null;
+  /** The files that the conversation had read when the first such mail was written. */
+  readSoFar: Promise<readonly string[] | null> | null = null;
   readonly pendingQuestions = new Map<string, PendingQuestion>();
   eventState: OpencodeRuntimeState = createOpencodeRuntimeState();
 

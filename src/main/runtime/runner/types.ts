@@ -188,6 +188,8 @@ export interface PermissionSubject {
   readonly sources?: ReadonlyMap<string, string>;
   /** These files, where the card could not wait for them. Null where they can't all be found out. */
   readonly lateSources?: Promise<readonly string[] | null>;
+  /** What else the conversation has read, the latest first. No card waits for it. Null where that can't be found out. */
+  readonly earlierSources?: Promise<readonly string[] | null>;
   readonly changedSources?: CardFacts["changedSources"];
   /** What its attached files were made from. */
   readonly madeFrom?: readonly string[];
