@@ -624,14 +624,16 @@ test("the model sees a key in a file when it asks for it and the user agrees, an
   // Asked which values open something, without them.
   gateway.replyAside(({ userText }) => (userText.includes("⟦2") ? '{"opening":[1]}' : "A time zone"));
   const program = `node -e 'console.log(fs.readFileSync(".env", "utf8").length)'`;
+  // With which documents are read, too.
+  const extraction = bash('node "$TOVIX_EXTRACT_SCRIPT" --text .env | head -50');
   const hidden = /WEATHER_KEY=\[.*\]\n.*KEY_ID=berlin-a7x9k2\n.*ZONE/;
   for (const [message, before, button, expected] of [
     ["Why is no time zone set?", [expect.stringMatching(hidden)], "Refuse", hidden],
     ["You may see the passwords.", [], "Allow once", new RegExp(`WEATHER_KEY=${key}`)],
   ] as const) {
     gateway.reply(
-      [read(file)],
-      [read(file)],
+      [extraction],
+      [extraction],
       [read(file), bash("cat .env"), bash(program)],
       "I have looked.",
     );

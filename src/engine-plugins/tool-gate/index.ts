@@ -582,7 +582,7 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           },
           end,
         );
-      const onlyReads = ENGINE_READERS.includes(tool) || isOwnReadingTool(tool);
+      const onlyReads = launch?.onlyReads || ENGINE_READERS.includes(tool) || isOwnReadingTool(tool);
       await secrets.check({ ...call, directory }, result, told, {
         readHistory: () => readHistory(conversation),
         findSecrets: async (excerpt, values) => {

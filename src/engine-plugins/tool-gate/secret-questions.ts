@@ -194,7 +194,9 @@ export class SecretQuestions {
       if (conversation.isRefused) return;
       const values = open.map(([value]) => value);
       const lines = distinct(open.map(([, line]) => withoutWords(line, values, "…")));
-      const mark = JSON.stringify(withoutTokens(args));
+      // In which words a command is described says nothing of what it reads.
+      const { description: _words, timeout: _time, ...reading } = fieldsOf(withoutTokens(args));
+      const mark = JSON.stringify(reading);
       const { offered } = conversation;
       // One of the same step was made before the model could read the offer.
       const isAskedFor = offered.has(mark) && offered.get(mark) !== told.length;

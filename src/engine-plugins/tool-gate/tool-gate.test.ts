@@ -66,6 +66,27 @@ it("names the mail in which a password stands, since the call has only its numbe
   expect(asked.at(-1)).toMatchObject({ secretLines: ["The door code is …."], secretMail: "Key handover" });
 });
 
+it("asks about a password that a command has shown only when it runs again, unless it does more than read", async () => {
+  isAnswering = true;
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
+  const told: object[] = [];
+  const run = async (command: string, description: string, code: string) => {
+    told.push({ info: { id: description, sessionID: "ses_r", role: "assistant" }, parts: [] });
+    await hooks["experimental.chat.messages.transform"]?.({}, { messages: told } as never);
+    const launch = { onlyReads: command === "cat note.txt" };
+    verdict = ({ asksNobody }) => ({ allow: !asksNobody, secretMarks: [1], launch });
+    const call = { tool: "bash", sessionID: "ses_r", callID: description, args: { command, description } };
+    const result = { title: "", output: `code: ${code}`, metadata: {} };
+    await hooks["tool.execute.before"]?.(call, call);
+    await hooks["tool.execute.after"]?.(call, result);
+    return result.output;
+  };
+  const hidden = expect.stringMatching(/^code: \[.*make the same call again/s);
+  expect(await run("cat note.txt", "Is the gas on?", "Qz7-hPl-31")).toEqual(hidden);
+  expect(await run("cat note.txt", "Reads the code", "Qz7-hPl-31")).toBe("code: Qz7-hPl-31");
+  expect(await run("node make-code.cjs", "Makes another", "Vw4-kRt-58")).toBe("code: Vw4-kRt-58");
+});
+
 it("tells whoever judges what could open something what the user has asked for lately", async () => {
   isAnswering = true;
   verdict = { allow: true, secretMarks: [] };

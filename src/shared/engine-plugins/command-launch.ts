@@ -30,6 +30,8 @@ export interface CommandLaunch {
   readonly runsOwnProgram?: boolean;
   /** All that it prints comes from the web, so the addresses in there are not the assistant's own. */
   readonly printsOnlyWeb?: boolean;
+  /** It prints the same when the model runs it again. */
+  readonly onlyReads?: boolean;
   /** Its exit code 1 says "nothing found" or "not the same", and is no failure. */
   readonly answersByExitCode?: boolean;
   /** It reaches no network. */

@@ -31,7 +31,7 @@ export * from "./failure-text.ts";
 export * from "./foreign-engine-files.ts";
 export * from "./grant-scope.ts";
 export * from "./learned-write.ts";
-export { keysForCommand, mayRunOwnProgram, printsOnlyWeb } from "./own-programs.ts";
+export { keysForCommand, mayRunOwnProgram, onlyReads, printsOnlyWeb } from "./own-programs.ts";
 export * from "./permission-diagnosis.ts";
 export * from "./permission-policy.ts";
 export { privatePlacesOpened } from "./private-list.ts";

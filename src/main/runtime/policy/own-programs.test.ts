@@ -1,10 +1,11 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, it, vi } from "vitest";
+import { OPEN_DATA } from "../../../shared/data-folder/index.ts";
 import { folderForTest } from "../../../shared/testing/folders.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
-import { builtScriptsDir } from "../../config/index.ts";
-import { judgeRequest, keysForCommand, mayRunOwnProgram } from "./index.ts";
+import { builtScriptsDir, userDataPath } from "../../config/index.ts";
+import { judgeRequest, keysForCommand, mayRunOwnProgram, onlyReads } from "./index.ts";
 
 vi.mock("../../config/bundles.ts", async (original) => ({
   ...(await original<object>()),
@@ -91,4 +92,24 @@ it.each([
   const cwd = appWith("scripts", "lock_file.cjs");
   writeFileSync(path.join(cwd, "scripts", "build.cjs"), "");
   expect(mayRunOwnProgram({ command }, cwd)).toBe(isOurs);
+});
+
+const EXTRACTION = 'node "$TOVIX_EXTRACT_SCRIPT" --text';
+it.each([
+  [`cd letters && timeout 60 ${EXTRACTION} "a b.docx" 2>/dev/null | grep -i gas | head -5`, true],
+  [`for file in *.pdf; do echo "$file"; OWN/${EXTRACTION} "$file" | sed -n '1,80p'; done`, true],
+  [`${EXTRACTION} a.pdf > .tovix-work/a.txt; sort .tovix-work/a.txt`, true],
+  ["git diff; cat .env", true],
+  ["cat a.txt; sed -i s/a/b/ a.txt", false],
+  ["cat token.txt > b.txt", false],
+  ["cat $(node make-key.cjs)", false],
+  ["node make-key.cjs --text a.pdf | head -5", false],
+  [`./${EXTRACTION} a.pdf`, false],
+  ['node "$TOVIX_EXTRACT_SCRIPT" --attachments letters a.eml', false],
+  ["curl -X POST localhost:3000/tokens", false],
+  ["git commit -m a", false],
+])("knows whether %j does nothing but read, so that it can run again: %s", (command, isReading) => {
+  dataFolderForTest();
+  const own = path.dirname(userDataPath(OPEN_DATA.programs, "node"));
+  expect(onlyReads({ command: command.replace("OWN", own) }, folderForTest())).toBe(isReading);
 });

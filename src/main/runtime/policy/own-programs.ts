@@ -6,9 +6,10 @@ import { distinct, fieldsOf, listOf, parseJson } from "../../../shared/values/in
 import { builtScriptsDir, userDataPath } from "../../config/index.ts";
 import { parseShellCommand } from "../../tools/index.ts";
 import { commandLineOf } from "./command-line.ts";
-import { isClosed, readCall } from "./command-places.ts";
+import { changesWorkspace, isClosed, readCall } from "./command-places.ts";
 import type { CommandReading, ProgramCall } from "./shell/read-command.ts";
 import { isAssignment } from "./shell/starters.ts";
+import { onlyPrints } from "./shell/written-files.ts";
 import type { PermissionContext } from "./types.ts";
 import { isInAny } from "./workspace-bounds.ts";
 
@@ -160,6 +161,20 @@ export function mayRunOwnProgram(input: Readonly<Record<string, unknown>>, folde
   );
   const names = distinct([line, ...run].flatMap((text) => text.match(/[\w-]+\.cjs\b/g) ?? []));
   return READER.test(line) || names.some((name) => existsSync(path.join(builtScriptsDir(), name)));
+}
+
+/** Whether a command does nothing but print what stands in files, so that it prints the same when it runs again. */
+export function onlyReads(input: Readonly<Record<string, unknown>>, folder: string): boolean {
+  const calls = readCall(input, folder, homedir())?.calls ?? [];
+  const readsDocuments = ({ name, words: [script = "", option] }: ProgramCall) =>
+    isInstalled(name, "node", { cwd: folder }) && READER.test(script) && option === "--text";
+  return (
+    !changesWorkspace(input, folder) &&
+    calls.every(
+      (call, at) =>
+        onlyPrints(call.name, call.words) || readsDocuments(call) || onlyLeads(call, calls[at + 1]),
+    )
+  );
 }
 
 /** The variables with keys that a command needs, by the beginnings of their names. */

@@ -52,6 +52,7 @@ import {
   LISTS_PRIVATE,
   mayRunOwnProgram,
   onlyMovesWithin,
+  onlyReads,
   printsOnlyWeb,
   READS_PRIVATE,
   readsGitServers,
@@ -275,6 +276,7 @@ export async function openToolGate(
           ...launches.launchFor({ reach, keys, ...places }),
           runsOwnProgram,
           printsOnlyWeb: printsOnlyWeb(request.metadata, directory),
+          onlyReads: onlyReads(request.metadata, directory),
           answersByExitCode: answersByExitCode(request.metadata),
         },
       };

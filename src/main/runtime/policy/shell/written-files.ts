@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { ShellCall } from "../../../tools/index.ts";
+import { isReader, type ShellCall } from "../../../tools/index.ts";
 import { SOME_NAME, UNKNOWN } from "./expansion.ts";
 import { type Arguments, hasOption, optionValues, readArguments, readGitCall } from "./options.ts";
 import { withoutLeadIn } from "./starters.ts";
@@ -185,6 +185,12 @@ function writtenByTar([mode = "", ...words]: readonly string[]): readonly string
 }
 
 export const GIT_READS = list("status log diff show blame grep ls-files rev-parse describe shortlog");
+
+/** Whether a call prints what it reads, and changes no other files than `filesWrittenBy` names. */
+export const onlyPrints = (program: string, words: readonly string[]): boolean =>
+  program === "git"
+    ? GIT_READS.includes(readGitCall(words).action)
+    : isReader(program) || FILTERS.includes(program) || program === "sed";
 
 function writtenByGit(call: readonly string[]): readonly string[] {
   const { folders, action, words } = readGitCall(call);
