@@ -172,12 +172,9 @@ function rewordingOf(cell: Element, given: string): Rewording | null {
   return null;
 }
 
-/** With a single line, or room alone. What goes on from the cell above shows nothing of its own. */
-const isToFill = (cell: Element, words: string): boolean =>
-  cell.nodeName === "w:tc" &&
-  !/\S.*\n/s.test(words) &&
-  !textOfCell(cell) &&
-  !elementsIn(cell, "vMerge").length;
+/** What goes on from the cell above shows nothing of its own. */
+const isToFill = (cell: Element): boolean =>
+  cell.nodeName === "w:tc" && !textOfCell(cell) && !elementsIn(cell, "vMerge").length;
 
 export interface NamedRows {
   readonly places: ReadonlyMap<string, string[]>;
@@ -256,7 +253,7 @@ export async function rowsNamed(
       }
       const change = cell && rewordingOf(cell, words);
       if (change) reword(change.paragraph, change.old, change.fresh);
-      else if (cell && (isNewPicture(words) || isToFill(cell, words))) filling.set(cell, words);
+      else if (cell && (isNewPicture(words) || isToFill(cell))) filling.set(cell, words);
       else throw notAsRow(phrase, wording);
     }
   };

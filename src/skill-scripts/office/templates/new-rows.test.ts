@@ -103,6 +103,22 @@ test.each([
   expect(await rows("c.docx")).toEqual(OLD);
 });
 
+test("an empty cell gets several lines, of which some may be bold, and is empty again where that is rejected", async () => {
+  const { change, rows, run, textOf, write } = await desk();
+  write("a.md", "| Party | Witness |\n|---|---|\n| Ann | |\n| Bo | |");
+  await run(makeWordDocument, "a.md a.docx");
+  const old = await rows("a.docx");
+  const changes = { "| Ann | |": "| Ann | **Name:**<br>Address:<br><br> |" };
+  for (const line of ["a.docx b.docx", "a.docx t.docx --track Al"]) {
+    expect(await change(changes, line)).toMatchObject({ ok: true });
+    const [, file = ""] = line.split(" ");
+    expect(await rows(file)).toEqual(old.with(1, "Ann|*Name:/Address://"));
+    expect(await textOf(file)).toMatch(/<w:b\/>(?:(?!<w:r>).)*>Name:<.*<w:r>(?:(?!<w:b\/>).)*>Address:</);
+  }
+  await change({}, "t.docx b.docx --reject Al");
+  expect(await rows("b.docx")).toEqual(old);
+});
+
 test("a new row above sums that stand out looks like what they add up", async () => {
   const { change, rows, run, write } = await desk();
   write(

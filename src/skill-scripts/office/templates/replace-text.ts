@@ -293,7 +293,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
       for (const piece of piecesOf(cell)) piece.textContent = asTyped(piece.textContent ?? "");
   const addReferences = canHaveNotes ? watchNewReferences(paragraphs) : null;
   const renewLooks = extensionOf(source).startsWith(".do")
-    ? watchLooks(parts, (text) => anyLine.test(text))
+    ? // An empty cell may be filled in.
+      watchLooks(parts, (text) => !text.trim() || anyLine.test(text))
     : null;
   const nameFields = canHaveNotes ? nameFieldsAfter(parts) : null;
   const nameFormulasAlone = canHaveNotes ? watchFormulasAlone(parts) : null;
