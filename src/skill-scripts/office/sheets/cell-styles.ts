@@ -191,6 +191,9 @@ export class CellStyles {
     return HEIGHT_OF_LINE * Number(size?.getAttribute("val") ?? USUAL_POINTS);
   }
 
+  /** Of its letters, as a part of the usual one, by whose digits columns are measured. */
+  sizeOf = (style: string | undefined): number => this.heightOfLine(style) / this.heightOfLine("0");
+
   /** In a locked sheet, only cells that somebody has set free are there to be changed. */
   isLocked(style: string | undefined): boolean {
     const one = this.#styles[Number(style ?? 0)];
@@ -355,6 +358,17 @@ export class CellStyles {
       copy.setAttribute("borderId", id);
       copy.setAttribute("applyBorder", "1");
       return this.#formats[Number(style ?? 0)] ?? "";
+    });
+  }
+
+  /** Of a cell and the next one. */
+  hasLineBetween(one: string | undefined, next: string | undefined): boolean {
+    const [list] = this.#cellStyles ? elementsIn(this.#cellStyles.parentNode as Element, "borders") : [];
+    const borders = list ? elementsIn(list, "border") : [];
+    return [one, next].some((style, index) => {
+      const border = borders[Number(this.#styles[Number(style ?? 0)]?.getAttribute("borderId"))];
+      const [line] = border ? elementsIn(border, index ? "left" : "right") : [];
+      return !["", "none"].includes(line?.getAttribute("style") ?? "");
     });
   }
 

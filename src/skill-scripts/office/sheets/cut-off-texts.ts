@@ -1,11 +1,18 @@
 /*
- * A text that is wider than its column runs on over an empty cell, and ends at a filled one or at the sheet's edge. One in
- * several lines ends where its row does, if somebody has set that row's height.
+ * A text that is wider than its room ends at a filled cell, at the last of its merged ones or at the sheet's edge. One in several
+ * lines ends where its row does, if somebody has set that row's height.
  */
 import { textWidth } from "../look.ts";
-import type { OfficePackage } from "../office-package.ts";
 import type { CellStyles } from "./cell-styles.ts";
-import { columnWidth, columnWidths, usualWidth, withOwnWidths, withRoomForTexts } from "./row-heights.ts";
+import { type Room, roomsIn, widthOfRoom } from "./rooms-of-texts.ts";
+import {
+  columnWidth,
+  columnWidths,
+  usualHeight,
+  usualWidth,
+  withOwnWidths,
+  withRoomForTexts,
+} from "./row-heights.ts";
 import { type Change, isFormula, MAX_TEXT_WIDTH, RESULT_WIDTH, rangesOf } from "./sheet-changes.ts";
 import {
   attributeOf,
@@ -15,7 +22,6 @@ import {
   type SheetCell,
   scanSheet,
   textOfCell,
-  textsInCommon,
 } from "./sheet-text.ts";
 
 /** A column's width counts digits, and most letters are narrower. */
@@ -41,7 +47,10 @@ function shownWidths(xml: string): (column: number) => number {
 /** Those among the changes. */
 export const textsCutOff = (...given: Parameters<typeof cutOff>): string[] => rangesOf(cutOff(...given));
 
-function cutOff(xml: string, changes: readonly Change[], styles: CellStyles): Change[] {
+/** `isMerged` tells that its column's width alone does not decide. */
+type CutOff = Change & { readonly isMerged: boolean };
+
+function cutOff(xml: string, changes: readonly Change[], styles: CellStyles): CutOff[] {
   const widthOf = shownWidths(xml);
   const tooWide = new Map(
     changes
@@ -52,43 +61,44 @@ function cutOff(xml: string, changes: readonly Change[], styles: CellStyles): Ch
       .map((change) => [cellName(change.column, change.row), change]),
   );
   if (!tooWide.size) return [];
-  const isReversed = isReversedSheet(xml);
-  const runsBack = new Set<string>();
-  const filled = new Set<string>();
-  /** Of the row that is being read. */
-  let inLines: { name: string; change: Change; height: number }[] = [];
-  const cutBelow = new Map<string, Change>();
+  const roomOf = roomsIn(xml, styles);
+  const usual = usualHeight(xml);
+  const heights = new Map<number, number>();
+  const inLines: { readonly found: CutOff; readonly room: Room; readonly height: number }[] = [];
+  const cut: CutOff[] = [];
+  let cells: SheetCell[] = [];
   scanSheet(xml, {
-    cell: (cell) => {
-      const name = cellName(cell.column, cell.row);
-      const [change, style] = [tooWide.get(name), attributeOf(cell, "s")];
-      if (change && styles.wraps(style)) {
-        tooWide.delete(name);
-        const lines = Math.ceil(shownWidth(String(change.value)) / widthOf(change.column));
-        if (!styles.fitsNarrowColumn(style))
-          inLines.push({ name, change, height: lines * styles.heightOfLine(style) });
-      } else if (change && styles.beginsOnRight(style, String(change.value)) !== isReversed)
-        runsBack.add(name);
-      const isBeside = [-1, 1].some((step) => tooWide.has(cellName(cell.column + step, cell.row)));
-      if (isBeside && !cell.isBlank) filled.add(name);
-    },
+    cell: (cell) => cells.push(cell),
     row: (row) => {
+      const height = Number(attributeOf(row, "ht") ?? usual);
       const isSet = /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "");
-      for (const { name, change, height } of isSet ? inLines : [])
-        if (height > Number(attributeOf(row, "ht"))) cutBelow.set(name, change);
-      inLines = [];
-    },
-    other: (kind, element) => {
-      const [first = ""] = kind === "mergeCell" ? (attributeOf(element, "ref") ?? "").split(":") : [];
-      tooWide.delete(first);
-      cutBelow.delete(first);
+      heights.set(row.row, height);
+      for (const cell of cells) {
+        const change = tooWide.get(cellName(cell.column, cell.row));
+        if (!change) continue;
+        const [text, style] = [String(change.value), attributeOf(cell, "s")];
+        if (styles.fitsNarrowColumn(style)) continue;
+        const room = roomOf(cell, text, cells);
+        const found = { ...change, isMerged: room.isMerged };
+        const width = widthOfRoom(room, widthOf) / styles.sizeOf(style);
+        if (!styles.wraps(style)) {
+          if (!room.isOpen && isWider(text, width)) cut.push(found);
+          continue;
+        }
+        const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil(shownWidth(line) / width), 0);
+        // Programs make a row higher for its texts, but not for merged ones.
+        if (lines > 1 && (isSet || room.isMerged))
+          inLines.push({ found, room, height: lines * styles.heightOfLine(style) });
+      }
+      cells = [];
     },
   });
-  const isCut = ([name, { column, row }]: [string, Change]) =>
-    runsBack.has(name)
-      ? column === 1 || filled.has(cellName(column - 1, row))
-      : filled.has(cellName(column + 1, row));
-  return [...[...tooWide].filter(isCut).map(([, change]) => change), ...cutBelow.values()];
+  const heightOf = ({ row }: CutOff, room: Room) =>
+    Array.from({ length: room.row - row + 1 }, (_, index) => heights.get(row + index) ?? usual).reduce(
+      (sum, height) => sum + height,
+    );
+  const tooLow = inLines.filter(({ found, room, height }) => height > heightOf(found, room));
+  return [...cut, ...tooLow.map(({ found }) => found)];
 }
 
 /**
@@ -102,7 +112,9 @@ export function withRoomInUsualColumns(
   styles: CellStyles,
 ): string {
   const widthOf = columnWidths(former);
-  const cut = cutOff(xml, changes, styles).filter(({ column }) => !Number.isFinite(widthOf(column)));
+  const cut = cutOff(xml, changes, styles).filter(
+    ({ column, isMerged }) => !isMerged && !Number.isFinite(widthOf(column)),
+  );
   return withRoomFor(xml, cut, styles);
 }
 
@@ -110,7 +122,9 @@ export function withRoomInUsualColumns(
 export function withRoomForResults(xml: string, results: readonly Change[], styles: CellStyles): string {
   const widthOf = columnWidths(xml);
   const isOpen = (width: number) => width === RESULT_WIDTH || !Number.isFinite(width);
-  const cut = cutOff(xml, results, styles).filter(({ column }) => isOpen(widthOf(column)));
+  const cut = cutOff(xml, results, styles).filter(
+    ({ column, isMerged }) => !isMerged && isOpen(widthOf(column)),
+  );
   return withRoomFor(xml, cut, styles);
 }
 
@@ -127,17 +141,16 @@ function withRoomFor(xml: string, cut: readonly Change[], styles: CellStyles): s
  * The sheet with room for the texts that ran on over a cell which was empty until now, as remarks do in a table's last column.
  * `filled` are the names of those cells.
  */
-export async function withRoomBesideNew(
-  workbook: OfficePackage,
+export function withRoomBesideNew(
   xml: string,
   filled: readonly string[],
   changes: readonly Change[],
   styles: CellStyles,
-): Promise<string> {
+  shared: readonly string[],
+): string {
   if (!filled.length) return xml;
   const isFilled = new Set(filled);
   const beside: SheetCell[] = [];
-  const merged = new Set<string | undefined>();
   let last: SheetCell | undefined;
   scanSheet(xml, {
     cell: (cell) => {
@@ -146,23 +159,20 @@ export async function withRoomBesideNew(
       if (last && isNext && isText(last) && isFilled.has(cellName(cell.column, cell.row))) beside.push(last);
       last = cell;
     },
-    other: (kind, element) => kind === "mergeCell" && merged.add(attributeOf(element, "ref")?.split(":")[0]),
   });
   if (!beside.length) return xml;
   const written = new Set(changes.map(({ column, row }) => cellName(column, row)));
-  const shared = await textsInCommon(workbook);
   const widthOf = shownWidths(xml);
+  const roomOf = roomsIn(xml, styles);
   const isReversed = isReversedSheet(xml);
   const cut = beside.flatMap((cell): Change[] => {
     const { column, row } = cell;
-    const [name, style, value] = [
-      cellName(column, row),
-      attributeOf(cell, "s"),
-      textOfCell(cell, xml, shared),
-    ];
+    const [style, value] = [attributeOf(cell, "s"), textOfCell(cell, xml, shared)];
     const isWhole = !isWider(value, widthOf(column)) || styles.wraps(style);
     const isApart =
-      written.has(name) || merged.has(name) || styles.beginsOnRight(style, value) !== isReversed;
+      written.has(cellName(column, row)) ||
+      roomOf(cell, value, [cell]).isMerged ||
+      styles.beginsOnRight(style, value) !== isReversed;
     return isWhole || isApart ? [] : [{ column, row, value }];
   });
   return withRoomFor(xml, cut, styles);

@@ -34,11 +34,15 @@ import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage, WALL_MARGIN_INCHES, WITH_OTHER_LETTERS } from "./page-width.ts";
 import { writeRoomToSign } from "./room-to-sign.ts";
 import {
+  BESIDE_HEADING,
   columnWidth,
   drawnWidth,
+  HEADING_ROOM,
+  LARGE_LETTERS,
   LETTERS,
   LINE_HEIGHT,
   linesIn,
+  linesOfHeading,
   NARROW_COLUMN,
   PART_OF_LINE,
   POINTS_PER_CHARACTER,
@@ -46,6 +50,7 @@ import {
   rowHeight,
   sizeInBold,
   type WidthOf,
+  widthForHeading,
   widthForLines,
   widthForWords,
   widthWithUnit,
@@ -113,8 +118,6 @@ const TITLE_POINTS = 12;
 const HEADING_POINTS = 16;
 /** Above a plan for the wall, whose letters grow. All are larger than these. */
 const HEADING_SIZES = [HEADING_POINTS, 15, 14, 13, 12];
-/** In characters. */
-const BESIDE_HEADING = 4;
 const LINES_OF_HEADING = [1, 2, 3];
 /** Of the room that a page on its side leaves to those who write, to turn it. */
 const WORTH_TURNING = 0.9;
@@ -124,8 +127,6 @@ const WORTH_LAYING_ON_SIDE = 0.75;
 const HARDLY_SMALLER = 0.95;
 /** The same in a form, where those who write get the width that its heading takes. */
 const SMALLER_BESIDE_HANDS = 0.9;
-/** In per cent. Still larger ones are not worth a break within a word of the heading. */
-const LARGE_LETTERS = 200;
 /** In per cent. In their usual size, letters leave more to those who write, since only then the width of all columns is sure. */
 const HARDLY_LARGER = 120;
 /** On a single page, smaller letters than that are worse than several pages. */
@@ -140,8 +141,6 @@ const CLOSER = 0.25;
 const SIZES_ABOVE_COLUMNS = [0.85, 0.7, 0.6];
 /** In characters. Codes such as those of shifts are no longer. */
 const CODE_WIDTH = 3;
-/** Of its height. */
-const HEADING_ROOM = 1.8;
 const SMALL_PRINT =
   "On paper, these sheets have letters of that many points, since all their columns stand on one page's width. If somebody is to print them, leave out columns, part the table, or take larger paper, such as A3.";
 /** Of a page's width. With its columns a little closer, a list that takes no more has room for a second column. */
@@ -1067,12 +1066,6 @@ function withRoomForHeading(
   const largest = Math.max(lettersWith(widths), ...tried.map(({ letters }) => letters));
   return tried.find(({ letters }) => letters >= worthIt * Math.min(enough, largest))?.wider ?? widths;
 }
-
-const widthForHeading = (heading: string, lines: number, points: number) =>
-  ((textWidth(heading) / lines + BESIDE_HEADING) * points) / LETTERS;
-
-const linesOfHeading = (heading: string, width: number, points: number) =>
-  linesIn(heading, (width * LETTERS) / points);
 
 const widthForHeader = (width: number, header = "") => widthForLines(width, [header], sizeInBold(header));
 

@@ -6,6 +6,7 @@ import type { OfficePackage } from "../office-package.ts";
 import { CellStyles } from "./cell-styles.ts";
 import { BEFORE_TEXT, shownWidth } from "./cut-off-texts.ts";
 import { WITH_OTHER_LETTERS, widthBefore } from "./page-width.ts";
+import { roomsIn, widthOfRoom } from "./rooms-of-texts.ts";
 import {
   MAX_ROW_HEIGHT,
   UNBROKEN,
@@ -17,11 +18,9 @@ import {
 import { figureText, rangesOf, widthOfFigure } from "./sheet-changes.ts";
 import {
   attributeOf,
-  cellName,
   columnLetters,
   type Edit,
   edited,
-  isReversedSheet,
   isText,
   type SheetCell,
   type SheetElement,
@@ -72,51 +71,44 @@ interface HiddenInSheet {
 /** `wider` is by how much letters may be wider than they are known to be. */
 function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles, wider: number): HiddenInSheet {
   const usual = usualWidth(xml);
-  const isReversed = isReversedSheet(xml);
+  const roomOf = roomsIn(xml, styles);
   const widths = new Map<number, number>();
   const widthOf = (column: number) => widths.get(column) ?? usual;
-  const merged = new Set<string>();
   const lowCells: LowCell[] = [];
   const found: Hidden[] = [];
   let lastColumn = 0;
   let cells: SheetCell[] = [];
-  /** Beside an empty cell, a text runs on over it. */
-  const roomFrom = (index: number, column: number, step: 1 | -1) => {
-    const end = cells[index + step]?.column ?? (step > 0 ? Number.POSITIVE_INFINITY : 0);
-    if (end === Number.POSITIVE_INFINITY) return end;
-    let room = 0;
-    for (let one = column; one !== end; one += step) room += widthOf(one);
-    return room;
-  };
-  const scaleOf = (style: string | undefined) => styles.heightOfLine(style) / styles.heightOfLine("0");
   const readRow = (row: SheetElement) => {
     const isFixed = /^(?:1|true)$/.test(attributeOf(row, "customHeight") ?? "");
     const rowHeight = isFixed ? Number(attributeOf(row, "ht")) : Number.POSITIVE_INFINITY;
-    for (const [index, cell] of cells.entries()) {
+    for (const cell of cells) {
       const [style, type = "n"] = [attributeOf(cell, "s"), attributeOf(cell, "t")];
       const width = widthOf(cell.column);
       if (!width || styles.fitsNarrowColumn(style)) continue;
       if (type === "n") {
         const shown = cell.value && figureText(Number(cell.value), style, styles);
-        const needed = shown ? widthOfFigure(shown) * scaleOf(style) : 0;
-        if (needed > width) found.push({ cell, width, needed, least: needed, isFigure: true });
+        const needed = shown ? widthOfFigure(shown) * styles.sizeOf(style) : 0;
+        if (needed > width && !roomOf(cell, shown, cells).isMerged)
+          found.push({ cell, width, needed, least: needed, isFigure: true });
         continue;
       }
       if (!isText(cell)) continue;
       const text = textOfCell(cell, xml, shared);
-      const widthFor = (some: string) => shownWidth(some) * scaleOf(style) + BEFORE_TEXT;
+      const widthFor = (some: string) => shownWidth(some) * styles.sizeOf(style) + BEFORE_TEXT;
       if (styles.wraps(style)) {
         const lines = text.split("\n").reduce((sum, line) => sum + Math.ceil(widthFor(line) / width), 0);
         const height = lines * styles.heightOfLine(style);
-        if (height > rowHeight) lowCells.push({ cell, height: HIGHER_LINES * height });
+        if (height > rowHeight && !roomOf(cell, text, cells).isMerged)
+          lowCells.push({ cell, height: HIGHER_LINES * height });
         continue;
       }
       const needed = widthFor(text);
-      const step = styles.beginsOnRight(style, text) === isReversed ? 1 : -1;
       // For what runs on over empty cells, its whole column would get wider.
-      const widest = Math.min(wider * needed, widthOfLetters(text) * scaleOf(style) + BEFORE_TEXT);
+      const widest = Math.min(wider * needed, widthOfLetters(text) * styles.sizeOf(style) + BEFORE_TEXT);
       const surely = Math.max(needed, widest);
-      if (surely <= Math.max(width, roomFrom(index, cell.column, step))) continue;
+      if (surely <= width) continue;
+      const room = roomOf(cell, text, cells);
+      if (room.isMerged || room.isOpen || surely <= widthOfRoom(room, widthOf)) continue;
       const words = (text.match(UNBROKEN) ?? []).map(widthFor);
       found.push({ cell, width, needed, least: Math.max(0, ...words), isFigure: false });
     }
@@ -132,15 +124,13 @@ function hiddenIn(xml: string, shared: readonly string[], styles: CellStyles, wi
       cells = [];
     },
     other: (kind, element) => {
-      if (kind === "mergeCell") merged.add(attributeOf(element, "ref")?.split(":")[0] ?? "");
       if (kind !== "col") return;
       const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
       const width = isHidden(element) ? 0 : Number(attributeOf(element, "width") ?? usual);
       for (let column = first; column <= Math.min(last, MOST_COLUMNS); column += 1) widths.set(column, width);
     },
   });
-  const isAlone = ({ cell }: { cell: SheetCell }) => !merged.has(cellName(cell.column, cell.row));
-  return { cells: found.filter(isAlone), lowCells: lowCells.filter(isAlone), lastColumn };
+  return { cells: found, lowCells, lastColumn };
 }
 
 const isHidden = (element: SheetElement) => /^(?:1|true)$/.test(attributeOf(element, "hidden") ?? "");

@@ -4,6 +4,7 @@
  */
 import { hasReversedLetter, lineWidth, textWidth } from "../look.ts";
 import type { CellStyles } from "./cell-styles.ts";
+import { type Room, roomsIn, widthOfRoom } from "./rooms-of-texts.ts";
 import { type Change, isFormula, MAX_TEXT_WIDTH } from "./sheet-changes.ts";
 import {
   attributeOf,
@@ -109,6 +110,20 @@ export const linesIn = (text: string, width: number, size = 1): number => {
   const room = Math.max(1, (width - besideText(width)) / size);
   return text.split("\n").reduce((sum, line) => sum + linesOfText(line, room), 0);
 };
+
+/** In characters. */
+export const BESIDE_HEADING = 4;
+/** Of a list's heading, for each line, by its letters' size. */
+export const HEADING_ROOM = 1.8;
+/** In per cent. Still larger ones are not worth a break within a word of the heading. */
+export const LARGE_LETTERS = 200;
+
+/** Of the columns below a list's heading that has letters of that size. */
+export const widthForHeading = (heading: string, lines: number, points: number) =>
+  ((textWidth(heading) / lines + BESIDE_HEADING) * points) / LETTERS;
+
+export const linesOfHeading = (heading: string, width: number, points: number) =>
+  linesIn(heading, (width * LETTERS) / points);
 
 /** Of a heading's letters, which are bold. Latin ones have room for that. */
 export const sizeInBold = (heading: string): number => (hasReversedLetter(heading) ? 1.15 : 1);
@@ -265,50 +280,96 @@ export function withRoomForTexts(
     ),
   );
   if (!texts.size) return xml;
-  const rows: { row: SheetElement; cells: SheetCell[] }[] = [];
+  const roomOf = roomsIn(xml, styles);
+  const rows: { row: SheetElement; long: LongText[] }[] = [];
   const columns = new Set(changes.map(({ column }) => column));
   /** Somebody wants these as narrow as they are. */
   const inLines = new Set<number>();
   let cells: SheetCell[] = [];
   scanSheet(xml, {
     cell: (cell) => {
-      if (texts.has(cellName(cell.column, cell.row))) cells.push(cell);
-      else if (columns.has(cell.column) && styles.wraps(attributeOf(cell, "s"))) inLines.add(cell.column);
+      cells.push(cell);
+      if (!texts.has(cellName(cell.column, cell.row)) && columns.has(cell.column))
+        if (styles.wraps(attributeOf(cell, "s"))) inLines.add(cell.column);
     },
     row: (row) => {
-      const concerned = isSetByUs(row) ? cells : cells.filter(({ column }) => isNewColumn(column));
-      if (concerned.length) rows.push({ row, cells: concerned });
+      const isOurs = isSetByUs(row);
+      const long = cells.flatMap((cell): LongText[] => {
+        const text = texts.get(cellName(cell.column, cell.row));
+        if (text === undefined || !(isOurs || isNewColumn(cell.column))) return [];
+        const room = roomOf(cell, text, cells);
+        if (room.isMerged) return [];
+        const own = isNewColumn(cell.column) ? [cell.column] : columnsOfHeading(room, cells, styles);
+        const width = widthOfRoom({ columns: own }, widthOf);
+        return linesIn(text, width) > 1 ? [{ cell, text, free: width - widthOf(cell.column) }] : [];
+      });
+      if (long.length) rows.push({ row, long });
       cells = [];
     },
   });
-  const textOf = ({ column, row }: SheetCell) => texts.get(cellName(column, row)) ?? "";
   const widths = new Map<number, number>();
-  for (const { row, cells: long } of rows)
-    for (const cell of long) {
+  for (const { row, long } of rows)
+    for (const { cell, text, free } of long) {
       const least = widths.get(cell.column) ?? widthOf(cell.column);
       const most = isSetByUs(row) ? MAX_COLUMN_WIDTH : MAX_TEXT_WIDTH;
-      const text = textOf(cell);
-      const wanted = inLines.has(cell.column)
-        ? Math.max(widthWithUnit(text), isSetByUs(row) ? widthForLines(least, [text]) : 0)
-        : Math.min(most, columnWidth(roomyWidth(text)));
+      const wanted =
+        inLines.has(cell.column) && !free
+          ? Math.max(widthWithUnit(text), isSetByUs(row) ? widthForLines(least, [text]) : 0)
+          : Math.min(most, columnWidth(roomyWidth(text) - free));
       widths.set(cell.column, Math.max(least, wanted));
     }
   const edits = widerColumns(xml, widths);
-  const change = (element: SheetElement, head: string) => {
-    const start = element.start + 1 + element.tag.length;
-    edits.push({ start, end: start + element.head.length, text: head });
-  };
-  for (const { row, cells: long } of rows) {
-    const lines = long.map((cell) => linesIn(textOf(cell), widths.get(cell.column) ?? 0));
+  for (const { row, long } of rows) {
+    const lines = long.map(({ cell, text, free }) => {
+      const width = widths.get(cell.column) ?? 0;
+      // In several lines, a text stays in its own cell.
+      return linesIn(text, width + free) === 1 ? 1 : linesIn(text, width);
+    });
     const height = Math.max(Number(attributeOf(row, "ht") ?? 0), rowHeight(row.row, Math.max(...lines)));
-    if (Math.max(...lines) > 1) change(row, `${without(row.head, "ht")} ht="${height}"`);
-    for (const [index, cell] of long.entries()) {
+    if (Math.max(...lines) > 1) edits.push(heightEdit(row, height));
+    for (const [index, { cell }] of long.entries()) {
       const style = styles.wrapping(attributeOf(cell, "s"));
-      if (style && lines[index] !== 1) change(cell, `${without(cell.head, "s")} s="${style}"`);
+      if (style && lines[index] !== 1) edits.push(styleEdit(cell, style));
     }
   }
   return edited(xml, edits);
 }
+
+interface LongText {
+  readonly cell: SheetCell;
+  readonly text: string;
+  /** How wide the empty cells are that are its room too. */
+  readonly free: number;
+}
+
+/**
+ * Those that a text in a list has for itself. The heading of a section runs on over the empty cells beside it, up to a line. Beside
+ * an entry, somebody may write more later, or tick it by hand.
+ */
+export function columnsOfHeading(
+  { columns }: Room,
+  cells: readonly SheetCell[],
+  styles: CellStyles,
+): readonly number[] {
+  const styleOf = (column = 0) =>
+    attributeOf(cells.find((cell) => cell.column === column) ?? { head: "" }, "s");
+  const isEnd = (column: number, index: number) =>
+    index > 0 && styles.hasLineBetween(styleOf(columns[index - 1]), styleOf(column));
+  const [own = 0, next = 0] = columns;
+  const end = next > own && styles.isBold(styleOf(own)) ? columns.findIndex(isEnd) : 1;
+  return end < 0 ? columns : columns.slice(0, end);
+}
+
+const headEdit = (element: SheetElement, head: string): Edit => {
+  const start = element.start + 1 + element.tag.length;
+  return { start, end: start + element.head.length, text: head };
+};
+
+export const styleEdit = (cell: SheetCell, style = "0"): Edit =>
+  headEdit(cell, `${without(cell.head, "s")} s="${style}"`);
+
+export const heightEdit = (row: SheetElement, height: number): Edit =>
+  headEdit(row, `${without(row.head, "ht")} ht="${height}"`);
 
 /**
  * The sheet with lower rows where their texts need less: new ones begin as high as the row above them, and others may have
@@ -349,14 +410,16 @@ function rowsSetByUs(xml: string, styles: CellStyles, shared: readonly string[])
   const rows = new Map<number, { row: SheetElement; lines: number; height: number; colours: string }>();
   if (!xml.includes("customHeight")) return rows;
   const widthOf = columnWidths(xml);
+  const roomOf = roomsIn(xml, styles);
   let lines = 1;
   let colours: string | undefined;
   scanSheet(xml, {
     cell: (cell) => {
       const style = attributeOf(cell, "s");
       colours ??= styles.coloursOf(style);
-      if (!cell.isBlank && styles.wraps(style))
-        lines = Math.max(lines, linesIn(textOfCell(cell, xml, shared), widthOf(cell.column)));
+      if (cell.isBlank || !styles.wraps(style)) return;
+      const text = textOfCell(cell, xml, shared);
+      lines = Math.max(lines, linesIn(text, widthOfRoom(roomOf(cell, text, [cell]), widthOf)));
     },
     row: (row) => {
       if (isSetByUs(row))

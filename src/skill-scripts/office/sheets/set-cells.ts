@@ -93,6 +93,7 @@ import { renameSheet } from "./renamed-sheet.ts";
 import { listsWithoutNewRows } from "./repeated-lists.ts";
 import { resultsOfOtherOrder } from "./results-by-order.ts";
 import { withResults } from "./results-of-formulas.ts";
+import { withRoomInMerged } from "./room-in-merged.ts";
 import { widerColumns, withRoomForTexts, withRowsLikeOthers } from "./row-heights.ts";
 import {
   formulasThatCount,
@@ -673,11 +674,12 @@ async function writeValues(
     for (const [cells, text] of grouped.grown) mergedCellsGrown.push([`${sheet}!${cells}`, text]);
     for (const [cell, text] of grouped.without) withoutGroup.push([`${sheet}!${cell}`, text]);
     const wide = edited(grouped.xml, widerColumns(grouped.xml, done.columnsToWiden));
-    const roomy = withRoomForTexts(wide, done.texts, styles, (column) => wanted.looks.has(column));
+    const withTitles = withRoomInMerged(wide, done.texts, styles);
+    const roomy = withRoomForTexts(withTitles, done.texts, styles, (column) => wanted.looks.has(column));
     const free = added.has(sheet) ? [] : done.newValues;
     const even = withRowsLikeOthers(roomy, xml, wanted.changes, styles, shared);
     const fitted = withRoomInUsualColumns(even, xml, done.texts, styles);
-    const besideNew = await withRoomBesideNew(workbook, fitted, free, wanted.changes, styles);
+    const besideNew = withRoomBesideNew(fitted, free, wanted.changes, styles, shared);
     const whole = readRemarksInOrder(besideNew, wanted.changes, styles);
     workbook.write(part, withoutResults(whole, { keepsErrors: true }));
     if (done.sections.length)

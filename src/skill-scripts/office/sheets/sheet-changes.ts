@@ -152,6 +152,8 @@ export class Sheet {
   readonly #rowsByNumber = new Map<number, SheetElement>();
   readonly #cells = new Map<number, Map<number, SheetCell>>();
   readonly #merged: string[] = [];
+  /** The first cell of each, whose room is that of all. */
+  readonly #firstOfMerged = new Set<string>();
   #merges: SheetElement | undefined;
   readonly #entries: Entries;
   /** How cells look that are not there yet. */
@@ -278,7 +280,11 @@ export class Sheet {
           const [first = 0, last = 0] = ["min", "max"].map((name) => Number(attributeOf(element, name)));
           this.#columns.push({ first, last, element });
         } else if (kind === "mergeCells") this.#merges = element;
-        else if (kind === "mergeCell") this.#merged.push(attributeOf(element, "ref") ?? "");
+        else if (kind === "mergeCell") {
+          const range = attributeOf(element, "ref") ?? "";
+          this.#merged.push(range);
+          this.#firstOfMerged.add(range.split(":")[0] ?? "");
+        }
       },
     });
     this.#formulas = new SheetFormulas(withFormula);
@@ -310,18 +316,27 @@ export class Sheet {
       }
       return found;
     };
-    const exact = likeIt(heading);
-    const headings = exact.length > 1 ? exact : likeIt(heading, "subtotal");
+    const lookOf = (row: number) =>
+      [...(this.#cells.get(row) ?? [])]
+        // Somebody may have given a format to the empty cells beside one of them only.
+        .flatMap(([column, cell]) => (cell.isBlank ? [] : `${column} ${attributeOf(cell, "s")}`))
+        .join();
+    /** The title of the list is alike too, and looks otherwise. */
+    const twoLikeIt = (leeway: Leeway = "none") => {
+      const looks = new Map<string, number>();
+      for (const one of around) {
+        if (!this.#isAlike(heading, one, leeway)) continue;
+        const other = looks.get(lookOf(one));
+        if (other !== undefined) return [other, one];
+        looks.set(lookOf(one), one);
+      }
+      return [];
+    };
+    const exact = twoLikeIt();
+    const headings = exact.length ? exact : twoLikeIt("subtotal");
     const continued = this.#rowAbove.get(first) ?? first - 1;
     // The first section of all stands right before another heading.
-    if (headings.length < 2 || (continued < first && headings.includes(continued))) return;
-    // Somebody may have given a format to the empty cells beside one of them only.
-    const [last, before] = headings.map((row) =>
-      [...(this.#cells.get(row) ?? [])]
-        .flatMap(([column, cell]) => (cell.isBlank ? [] : `${column} ${attributeOf(cell, "s")}`))
-        .join(),
-    );
-    if (last !== before) return;
+    if (!headings.length || (continued < first && headings.includes(continued))) return;
     // An item may lack a supplier that the others have, or have a remark.
     const likes = section.map((given, index) => {
       if (given === heading) return headings[0];
@@ -990,7 +1005,8 @@ export class Sheet {
       // Above the dates of a form, words run on over the cells beside them.
       const isInUse = this.#filledColumns.has(column) && !this.#looks.has(column);
       const isRunningOn = isInUse && isWordsOnly(value) && !isDay;
-      const width = isRunningOn || this.#goesOnBeside(change) ? 0 : widthNeeded(value);
+      const hasRoom = isRunningOn || this.#firstOfMerged.has(nameOf(change)) || this.#goesOnBeside(change);
+      const width = hasRoom ? 0 : widthNeeded(value);
       needed.set(column, Math.max(needed.get(column) ?? 0, width, this.#widthsOfFigures.get(column) ?? 0));
     }
     const edits = [...needed]
@@ -1202,7 +1218,7 @@ export class Sheet {
     const width = own ? Number(attributeOf(own, "width")) : this.#usualWidth;
     const needed = widthOfFigure(this.#styles.shownText(figure, style));
     if (!(needed > width) || this.#styles.fitsNarrowColumn(style)) return;
-    if (this.#merged.some((range) => range.startsWith(`${nameOf(change)}:`))) return;
+    if (this.#firstOfMerged.has(nameOf(change))) return;
     if (!own) this.#widthsOfFigures.set(column, Math.max(this.#widthsOfFigures.get(column) ?? 0, needed));
     else if (!attributeOf(own, "hidden")) this.#figuresTooWide.push(change);
   }
