@@ -105,6 +105,8 @@ export class OfficeCall {
     readonly before?: string;
     readonly size?: string;
     readonly lineSpacing?: string;
+    readonly runOn?: boolean;
+    readonly countOn?: boolean;
     readonly duplex?: boolean;
     readonly unnumbered?: boolean;
     readonly unsigned?: boolean;
@@ -142,6 +144,8 @@ export class OfficeCall {
       before: { type: "string" },
       size: { type: "string" },
       lineSpacing: { type: "string" },
+      runOn: { type: "boolean" },
+      countOn: { type: "boolean" },
       duplex: { type: "boolean" },
       unnumbered: { type: "boolean" },
       unsigned: { type: "boolean" },

@@ -94,8 +94,7 @@ export async function bringChapter(
   keepPages();
   const lower = next ? next.level - wanted.level : 0;
   await wearStylesOf(book, { own, blocks, all: appended, lower });
-  const sequences = new Map(own.flatMap(fieldsIn).map((field) => [sequenceOf(field), field.instruction]));
-  for (const field of blocks.flatMap(fieldsIn)) countOn(field, sequences);
+  countCaptionsOn(own, blocks);
   await numberAsBefore(book, blocks);
   const lacksNumber = await numberHeadings(book, { others, blocks, oldNumbers, wereNumbered, next });
   const { linesToCheck = [], referencesToCheck } = await renewChapter();
@@ -143,7 +142,7 @@ async function numbersOf(file: OfficePackage, blocks: readonly Element[]): Promi
 }
 
 /** The report's running text and headings may have styles of other names. */
-async function wearStylesOf(
+export async function wearStylesOf(
   book: OfficePackage,
   {
     own,
@@ -304,11 +303,12 @@ function renumber(
   }
 }
 
-/** On the pages around `next`, but for what lies across. Answers the blocks of the other text. */
-async function appendOnPagesOf(
+/** On the pages around `next`, but for what lies across. Answers the blocks of the other text, the `index`th that comes. */
+export async function appendOnPagesOf(
   book: OfficePackage,
   file: OfficePackage,
   next: Element | undefined,
+  index = 1,
 ): Promise<Element[]> {
   const [body, source] = [bodyOf(await book.part(MAIN)), bodyOf(await file.part(MAIN))];
   const own = childrenOf(body);
@@ -317,7 +317,7 @@ async function appendOnPagesOf(
     (one) => !next || elementsIn(body, "*").indexOf(one) > elementsIn(body, "*").indexOf(next),
   );
   const [last, home] = [ends.at(-1), next ? end : ends.at(-1)].map((one) => one?.cloneNode(true) as Element);
-  if (!last || !home) return append(book, file, 1);
+  if (!last || !home) return append(book, file, index);
   takeHeaders(home, ends.slice(0, ends.indexOf((next ? end : ends.at(-1)) as Element)));
   const bare = home.cloneNode(true) as Element;
   remove(...childrenOf(bare).filter(({ localName }) => /Reference$/.test(localName ?? "")));
@@ -329,7 +329,7 @@ async function appendOnPagesOf(
       section.appendChild((source.ownerDocument as Document).importNode(one as Node, true));
   }
   makeFit();
-  const appended = await append(book, file, 1);
+  const appended = await append(book, file, index);
   const sections = childrenOf(body)
     .flatMap((block) => sectionIn(block) ?? [])
     .slice(ends.length - 1);
@@ -355,7 +355,7 @@ function usualStyleOf(texts: readonly Element[]): string {
   return [...lengths].sort(([, one], [, other]) => other - one)[0]?.[0] ?? "";
 }
 
-function setStyle(paragraph: Element, style: string): void {
+export function setStyle(paragraph: Element, style: string): void {
   const format = childOf(paragraph, "pPr") ?? elementLike(paragraph, "pPr");
   if (!format.parentNode) paragraph.insertBefore(format, paragraph.firstChild);
   remove(...childrenOf(format).filter(({ localName }) => localName === "pStyle"));
@@ -365,7 +365,12 @@ function setStyle(paragraph: Element, style: string): void {
   format.insertBefore(named, format.firstChild);
 }
 
-/** Its captions count as the report's do, such as anew in each chapter. */
+/** Captions that come count as the report's `own` do, such as anew in each chapter. */
+export function countCaptionsOn(own: readonly Element[], blocks: readonly Element[]): void {
+  const sequences = new Map(own.flatMap(fieldsIn).map((field) => [sequenceOf(field), field.instruction]));
+  for (const field of blocks.flatMap(fieldsIn)) countOn(field, sequences);
+}
+
 function countOn(field: Field, sequences: ReadonlyMap<string, string>): void {
   if (!isSequence(field)) return;
   const instruction = sequences.get(sequenceOf(field)) ?? field.instruction.replace(/\s*\\r\s*\d+/i, "");

@@ -18,6 +18,7 @@ import { fillContents, NO_HEADINGS_YET } from "./new-contents.ts";
 import { blocksOffPaper } from "./off-the-paper.ts";
 import { setOnePaper } from "./one-paper.ts";
 import { watchRoomBelowFigures } from "./room-below-figures.ts";
+import { runOnParts } from "./running-parts.ts";
 import { setUsualLook } from "./usual-look.ts";
 
 const COMMENTS_LEFT_OUT =
@@ -30,13 +31,23 @@ const PAPER_CHANGED =
   "These files were written on another paper. Wide tables and pictures were made to fit, and margins are narrower on a smaller paper: look at the pages, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
 
 const FORMS = [
-  "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4]",
+  "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4] [--runOn [--countOn]]",
   "FILE.docx OUTPUT.docx [--paper A4] [--orientation landscape] [--columns 2] [--size 12] [--lineSpacing 1.5]",
   'FILE.docx OTHER.docx OUTPUT.docx --chapter "3 Lakes" [--before "4 Seas"]',
 ];
 
 export const joinDocuments = officeCommand(FORMS, async (call) => {
-  const { paper: named, orientation, columns, size, lineSpacing, chapter, before } = call.options;
+  const {
+    paper: named,
+    orientation,
+    columns,
+    size,
+    lineSpacing,
+    chapter,
+    before,
+    runOn,
+    countOn,
+  } = call.options;
   const asked = named === undefined ? undefined : checked(named, paperSchema, "--paper");
   const look = checked({ size, lineSpacing }, lookSchema, "options");
   const pages = checked({ orientation, columns }, pagesSchema, "options");
@@ -47,6 +58,7 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   const isChapter = chapter !== undefined;
   if (sources.length === 1 ? !hasPages && !hasLook : hasLook || orientation || columns) throw call.misuse();
   if (isChapter ? sources.length !== 2 || asked : before !== undefined) throw call.misuse();
+  if (runOn ? sources.length === 1 || isChapter : countOn) throw call.misuse();
   const output = call.output(".docx");
   const files = await Promise.all(
     sources.map(async (source) => OfficePackage.open(await readDocument(source), source)),
@@ -74,8 +86,9 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   const { paper, changed } = await setOnePaper(files, asked);
   await keepFiguresApart();
   const onOtherPaper = sources.filter((_, index) => changed.includes(index));
-  beginNotes(await book.part(MAIN));
-  for (const [index, file] of others.entries()) await append(book, file, index + 1);
+  if (!runOn) beginNotes(await book.part(MAIN));
+  const counted = runOn ? await runOnParts(book, others, countOn === true) : {};
+  for (const [index, file] of runOn ? [] : others.entries()) await append(book, file, index + 1);
   numberDrawings(await book.part(MAIN));
   const { isFilled, lacksHeadings, pageNumbers } = await fillContents(book, isOfAll);
   const written = await writeOutput(output, await book.save());
@@ -89,6 +102,7 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
     ...(onOtherPaper.length > 0 && {
       paperChanged: { to: paper, files: shortList(onOtherPaper), note: PAPER_CHANGED },
     }),
+    ...counted,
     ...toldComments(comments),
   };
 });
