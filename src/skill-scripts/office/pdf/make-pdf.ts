@@ -110,10 +110,11 @@ class Typesetter {
 
   /** Answers the number of pages. */
   setAll(): number {
-    const { title, subtitle, byline, accent, blocks, titleAlign: align } = this.#manuscript;
+    const { title, subtitle, headSpans, byline, accent, blocks, titleAlign: align } = this.#manuscript;
     this.#drawing.addPage();
     if (title) {
-      this.#text([{ text: title }], {
+      const isColoured = headSpans.title.some(({ colour }) => colour);
+      this.#text(isColoured ? headSpans.title : [{ text: title }], {
         scale: titleScaleOf(this.#manuscript),
         colour: accent,
         bold: true,
@@ -224,11 +225,11 @@ class Typesetter {
     const room = isPieced ? width - this.#widthOf(line, size, bold) : 0;
     const before = Math.max(0, room) * BEFORE[align ?? "left"];
     drawing.x = left + before;
-    line.forEach(({ text, link, strike, script, ...marks }, index) => {
+    line.forEach(({ text, link, strike, script, colour: own, ...marks }, index) => {
       drawing
         .font(fontOf({ bold, ...marks }))
         .fontSize(script ? size * SCRIPT_SCALE : size)
-        .fillColor(`#${link ? this.#manuscript.accent : colour}`)
+        .fillColor(`#${own ?? (link ? this.#manuscript.accent : colour)}`)
         .text(text, {
           width: width - before,
           lineGap,

@@ -478,6 +478,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     },
     ...alreadyThere,
     ...formulas.leftAsText,
+    ...tagsShownIn(Object.values(given), await textPartsOf(file)),
     ...picturesToCheck,
     ...(Object.keys(sheets).length > 0 && { sheetsRenamed: sheets }),
     ...(figuresLeft.length > 0 && { figuresLeft }),
@@ -511,6 +512,14 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
     ...(hiddenText.length > 0 && { hiddenText }),
     ...(await propertiesOf(file)),
   };
+}
+
+/** A new wording may be about a tag, and mostly it was to give some words a look. */
+function tagsShownIn(wordings: readonly string[], parts: readonly Document[]): object {
+  const tags = distinct(wordings.flatMap((text) => text.match(/<[a-z][^<>]*>/gi) ?? []));
+  const lines = tags.length ? parts.flatMap(paragraphsIn).map(textOfParagraph) : [];
+  const shown = tags.filter((tag) => lines.some((line) => line.includes(tag)));
+  return shown.length ? { tagsShownAsText: shown } : {};
 }
 
 /** With comments. Null for a workbook, most of which is figures in cells. */

@@ -35,6 +35,7 @@ import { checked, readText, refusal } from "../office-call.ts";
 import { inPoints, PAPERS, paperSchema, usualPaper } from "../paper.ts";
 import { loadPicture, type Picture, toldChanges } from "../picture.ts";
 import { captionIn, NAME_OF_FIGURE, SENTENCE_END } from "../word/captions.ts";
+import { lookOfLines, lookOfTag } from "./colours.ts";
 import { emphasis } from "./emphasis.ts";
 import { type LetteredList, letteredPoints } from "./lettered-points.ts";
 import { CELL_PADDING_POINTS, listIndentOf, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
@@ -48,6 +49,8 @@ export interface Span {
   readonly strike?: boolean;
   /** Smaller, and above or below the line. */
   readonly script?: "sup" | "sub";
+  /** Six hexadecimal digits. */
+  readonly colour?: string;
   readonly code?: boolean;
   /** How the text is read, such as its pinyin, in small letters above it. They have this many half points. */
   readonly reading?: { readonly text: string; readonly size: number };
@@ -269,7 +272,8 @@ const OLD_PICTURE = /^\[(?:(No picture)|Picture(?:: (?:[^[\]\n]|\[[^[\]\n]*\])+)
 /** A line that names an old table, or a picture by its number, as `replace_text.cjs` reads them. In a new text it is words. */
 export const NAME_ALONE = /^[^\S\n]*\[(?:Table(?: \d+)?|Picture \d+)\][^\S\n]*$/m;
 
-const ALIGNED = /^<(p|div|center|h[1-6])\b([^>]*)>(.*?)<\/\1>[ \t]*\n*/is;
+/** The last two stand around whole lines where they have one of their own. */
+const ALIGNED = /^<(p|div|center|h[1-6]|(?:span|font)(?=\s[^>]*>[ \t]*\n))\b([^>]*)>(.*?)<\/\1>[ \t]*\n*/is;
 const ALIGNMENT = /(?:\balign\s*=\s*["']?|text-align\s*:\s*)(left|center|right)/i;
 const IMAGE_TAG = /^<img\b((?:[^>"']|"[^"]*"|'[^']*')*)>/i;
 
@@ -304,11 +308,13 @@ const markdown = new Marked(emphasis, {
     {
       name: "aligned",
       level: "block",
-      start: (source) => /^<(?:p|div|center|h[1-6])\b/im.exec(source)?.index,
+      start: (source) => /^<(?:(?:p|div|center|h[1-6])\b|(?:span|font)\s[^>]*>[ \t]*$)/im.exec(source)?.index,
       tokenizer(source) {
         const [raw, tag = "", attributes = "", inner = ""] = ALIGNED.exec(source) ?? [];
         const align = /^center$/i.test(tag) ? "center" : ALIGNMENT.exec(attributes)?.[1]?.toLowerCase();
-        if (!raw) return undefined;
+        if (!raw || (STYLED_TAGS.includes(tag.toLowerCase()) && !lookOfTag(`<${tag}${attributes}>`)))
+          return undefined;
+        const look = lookOfTag(`<${tag}${attributes}>`) ?? lookOfLines(attributes);
         // Lines that are set in would read as code.
         const [, indent = ""] = /^\n*([ \t]*)/.exec(inner) ?? [];
         const text = inner
@@ -322,7 +328,7 @@ const markdown = new Marked(emphasis, {
         // A paragraph holds no list, and a few lines hold none of a single point.
         const fewestPoints = /^p$/i.test(tag) ? Number.POSITIVE_INFINITY : /\n\s*\n/.test(text) ? 1 : 2;
         const tokens = withLines(this.lexer.blockTokens(marks + shown, []), fewestPoints, this.lexer);
-        return { type: "aligned", raw, align, tokens };
+        return { type: "aligned", raw, align, look, tokens };
       },
     },
     {
@@ -581,8 +587,9 @@ export async function manuscriptOf(
   const isTitleFromHeading = isTitle && [plainText(first.spans), ""].includes(settings.title);
   if (isTitleFromHeading) {
     settings.title = plainText(first.spans);
-    headSpans.title = first.spans.map(({ text, reading }) => ({
+    headSpans.title = first.spans.map(({ text, colour, reading }) => ({
       text,
+      ...(colour && { colour }),
       ...(reading && { reading: { ...reading, size: Math.round(size * TYPE_SCALE.title) } }),
     }));
     settings.titleAlign ??= first.align;
@@ -804,6 +811,13 @@ type LoadPicture = (name: string, isInk?: boolean) => Promise<Picture>;
 
 const CAN_BE_ALIGNED = ["heading", "paragraph", "quote", "picture"];
 
+/** What has a colour of its own keeps it. */
+function withLook(block: Block, look: Omit<Span, "text">): Block {
+  const dressed = (spans: readonly Span[]) => spans.map((span) => ({ ...look, ...span }));
+  if (block.kind === "table") return { ...block, rows: block.rows.map((row) => row.map(dressed)) };
+  return "spans" in block ? { ...block, spans: dressed(block.spans) } : block;
+}
+
 /** In pixels, of which an inch has 96. */
 const UNITS = { px: 1, pt: 96 / 72, cm: 96 / 2.54, mm: 96 / 25.4, in: 96 };
 
@@ -819,11 +833,13 @@ async function blocksOf(tokens: readonly Token[], load: LoadPicture, listLevel =
   const lists = (tokens as readonly MarkedToken[]).map(async (token, index): Promise<Block[]> => {
     const formula = formulaOf(token);
     if (formula) return [{ kind: "paragraph", spans: [formula] }];
-    const { type, align, tokens: inner = [] } = token as Tokens.Generic;
+    const { type, align, look, tokens: inner = [] } = token as Tokens.Generic;
     if (type === "aligned")
-      return (await blocksOf(inner, load)).map((block) =>
-        !align || "align" in block || !CAN_BE_ALIGNED.includes(block.kind) ? block : { ...block, align },
-      );
+      return (await blocksOf(inner, load))
+        .map((block) => withLook(block, look))
+        .map((block) =>
+          !align || "align" in block || !CAN_BE_ALIGNED.includes(block.kind) ? block : { ...block, align },
+        );
     switch (token.type) {
       case "heading":
         return [{ kind: "heading", level: token.depth, spans: spansOf(token.tokens) }];
@@ -1291,19 +1307,36 @@ const TAG_MARKS = new Map<string, Omit<Span, "text">>([
   ["s", { strike: true }],
   ["del", { strike: true }],
 ]);
+/** They have a look only where they name one. */
+const STYLED_TAGS = ["span", "font"];
+
+/** Undefined for what stays text. An end needs no look: the words behind it are as those before its start. */
+function tagOf(
+  token: MarkedToken,
+): { readonly name: string; readonly look?: Omit<Span, "text"> } | undefined {
+  const [tag = "", end, written = ""] =
+    (token.type === "html" && /^<(\/?)(\w+)(?:\s[^<>]*)?>$/.exec(token.text)) || [];
+  const name = written.toLowerCase();
+  if (end) return TAG_MARKS.has(name) || STYLED_TAGS.includes(name) ? { name } : undefined;
+  const look = (tag.length === name.length + 2 && TAG_MARKS.get(name)) || lookOfTag(tag);
+  return look ? { name, look } : undefined;
+}
 
 function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}): Span[] {
   let marks = outerMarks;
+  const open: { readonly name: string; readonly before: Omit<Span, "text"> }[] = [];
   return (tokens as readonly MarkedToken[]).flatMap((token): Span[] => {
-    const [, end, name = ""] = (token.type === "html" && /^<(\/?)(\w+)>$/.exec(token.text)) || [];
-    const mark = TAG_MARKS.get(name.toLowerCase());
-    if (mark) {
-      const outer = Object.keys(mark).map((key) => [key, outerMarks[key as keyof typeof outerMarks]]);
-      marks = { ...marks, ...(end ? Object.fromEntries(outer) : mark) };
-      return [];
+    const tag = tagOf(token);
+    if (tag?.look) {
+      open.push({ name: tag.name, before: marks });
+      marks = { ...marks, ...tag.look };
+    } else if (tag) {
+      const start = open.findLastIndex(({ name }) => name === tag.name);
+      marks = open.splice(start < 0 ? open.length : start)[0]?.before ?? marks;
     }
+    if (tag) return [];
     const formula = formulaOf(token);
-    if (formula) return [formula];
+    if (formula) return [{ ...formula, ...(marks.colour && { colour: marks.colour }) }];
     const { footnote, picture, oldPicture, text, parts, size } = token as Tokens.Generic;
     if (parts)
       return (parts as string[]).map(shownText).flatMap((part, index, { [index + 1]: above = "" }) => {

@@ -13,20 +13,32 @@ import { errorText } from "../../base/index.ts";
 import { refusal } from "../office-call.ts";
 import type { Span } from "../text/manuscript.ts";
 
-type Part = ImportedXmlComponent;
+class Part extends ImportedXmlComponent {
+  /** Each stretch of signs has a colour of its own, behind what it says of them as mathematics. */
+  paint(colour: string): void {
+    for (const child of this.root) if (child instanceof Part) child.paint(colour);
+    if (this.rootKey !== "m:r") return;
+    const look = new ImportedXmlComponent("w:rPr");
+    const face = { "w:ascii": "Cambria Math", "w:hAnsi": "Cambria Math" };
+    look.push(new ImportedXmlComponent("w:rFonts", face));
+    look.push(new ImportedXmlComponent("w:color", { "w:val": colour }));
+    this.root.splice(-1, 0, look);
+  }
+}
 
 function part(name: string, ...children: readonly (Part | string)[]): Part {
-  const element = new ImportedXmlComponent(`m:${name}`);
+  const element = new Part(`m:${name}`);
   for (const child of children) element.push(child);
   return element;
 }
 
 /** A property of an equation's part. */
-const setting = (name: string, value: string) => new ImportedXmlComponent(`m:${name}`, { "m:val": value });
+const setting = (name: string, value: string) => new Part(`m:${name}`, { "m:val": value });
 
-export function equation(tex: string, isDisplayed: boolean): ParagraphChild {
+export function equation(tex: string, isDisplayed: boolean, colour?: string): ParagraphChild {
   const parts = partsOf([rootOf(tex, isDisplayed)]);
   const math = part("oMath", ...parts);
+  if (colour) math.paint(colour);
   return (isDisplayed ? part("oMathPara", math) : math) as unknown as ParagraphChild;
 }
 
@@ -575,7 +587,7 @@ const scriptsOf = (text: string): string[] =>
 const words = (text: string) => part("r", part("rPr", setting("nor", "1")), textPart(text));
 
 function textPart(text: string): Part {
-  const content = new ImportedXmlComponent("m:t", { "xml:space": "preserve" });
+  const content = new Part("m:t", { "xml:space": "preserve" });
   content.push(text);
   return content;
 }

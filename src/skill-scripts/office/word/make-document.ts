@@ -1120,9 +1120,12 @@ function paragraph(
         )
       : withNumbersInPlace(texts).map((one) => [one]);
   const children = spans.flatMap(
-    ({ bold, italic, strike, script, code, link, formula, footnote, picture }, place): ParagraphChild[] => {
+    (
+      { bold, italic, strike, script, colour, code, link, formula, footnote, picture },
+      place,
+    ): ParagraphChild[] => {
       if (formula) {
-        const own = equation(formula.tex, formula.isDisplayed && !hasWords);
+        const own = equation(formula.tex, formula.isDisplayed && !hasWords, colour);
         // Else the unit behind it would stand before it, and a quantity before it, as in "70 kg: $R = 7$ mL/h", beside that.
         const hasUnit = isReversed && BEGINS_WITH_UNIT.test(spans[place + 1]?.text ?? "");
         return hasUnit ? [new TextRun({ text: "\u200f\u200e", rightToLeft: false }), own] : [own];
@@ -1154,6 +1157,7 @@ function paragraph(
         strike,
         superScript: script === "sup" || undefined,
         subScript: script === "sub" || undefined,
+        color: colour,
         font: code ? CODE_FONT : isChinese ? ({ hint: "eastAsia" } as const) : undefined,
         style: link && "Hyperlink",
       };

@@ -5,7 +5,7 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { isNumberAlone, stretchesInBoth, wholeWords } from "../templates/differences.ts";
-import { isHandedOn } from "../templates/looks.ts";
+import { isHandedOn, ORDER } from "../templates/looks.ts";
 import {
   childOf,
   childrenOf,
@@ -14,6 +14,7 @@ import {
   textOfPiece,
 } from "../templates/paragraphs.ts";
 import { isOwn, markLike, runsAt, runWith, type Tracking, takeOut } from "../templates/tracked-changes.ts";
+import { lookOfTag } from "../text/colours.ts";
 import { withEmphasis } from "../text/emphasis.ts";
 import { hasWords } from "./marks-in-text.ts";
 
@@ -165,7 +166,10 @@ const [START, END] = ["\u{10E000}", "\u{10E001}"];
 const RAISED = "\u{10E002}";
 const LOWERED = "\u{10E003}";
 const BOLD = "\u{10E004}";
-const ANY_START = `[${START}${RAISED}${LOWERED}${BOLD}]`;
+/** A colour is named by six of these in a row, one for each hexadecimal digit. */
+const DIGITS = Array.from({ length: 16 }, (_, digit) => String.fromCodePoint(0x10e0f0 + digit));
+const ANY_DIGIT = `[${DIGITS[0]}-${DIGITS[15]}]`;
+const ANY_START = `(?:[${START}${RAISED}${LOWERED}${BOLD}]|${ANY_DIGIT}{6})`;
 /** As in a new text. */
 const TAGS = new Map([
   ["sup", RAISED],
@@ -175,15 +179,30 @@ const TAGS = new Map([
   ["i", START],
   ["em", START],
 ]);
-const TAGGED = /<(sup|sub|b|strong|i|em)>([^<>\n]+)<\/\1>/gi;
+const TAGGED = /(<(sup|sub|b|strong|i|em|span|font)(?:\s[^<>]*)?>)([^<>]+)<\/\2>/gi;
 /** Words may be both bold and in italics: the inner look comes first. */
-const MARKED = new RegExp(`${ANY_START}[^${START}-${BOLD}]*${END}`, "gu");
+const MARKED = new RegExp(`(${ANY_START})([^${START}-${BOLD}${DIGITS[0]}-${DIGITS[15]}]*)${END}`, "gu");
 
-/** Where the file itself has such a tag, it stays. */
-const withoutTags = (phrase: string, text: string) =>
-  phrase.search(TAGGED) >= 0
-    ? text
-    : text.replace(TAGGED, (_, tag, words) => `${TAGS.get(tag.toLowerCase())}${words}${END}`);
+function startsOfTag(tag: string, name: string): string[] {
+  const start = tag.length === name.length + 2 && TAGS.get(name.toLowerCase());
+  if (start) return [start];
+  const { colour = "", bold } = lookOfTag(tag) ?? {};
+  const digits = colour.replace(/./g, (digit) => DIGITS[Number.parseInt(digit, 16)] ?? "");
+  return [digits, bold ? BOLD : ""].filter(Boolean);
+}
+
+/** Where the file itself has such a tag, it stays. One may stand within another. */
+function withoutTags(phrase: string, text: string): string {
+  if (phrase.search(TAGGED) >= 0) return text;
+  const rest = text.replace(TAGGED, (all, tag, name, words) => {
+    const starts = startsOfTag(tag, name);
+    // A line end parts paragraphs.
+    return starts.length
+      ? words.replace(/.+/g, (line: string) => `${starts.join("")}${line}${END.repeat(starts.length)}`)
+      : all;
+  });
+  return rest === text ? text : withoutTags(phrase, rest);
+}
 
 /** As in a new text, `*22*` is in italics. Where the file itself has asterisks, they stay. */
 export const partTitles = (changes: Readonly<Record<string, string>>): Record<string, string> =>
@@ -191,7 +210,6 @@ export const partTitles = (changes: Readonly<Record<string, string>>): Record<st
     Object.entries(changes).map(([phrase, wording]) => {
       const text = withoutTags(phrase, wording);
       const set = (words: string, look: "em" | "strong") => `${TAGS.get(look)}${words}${END}`;
-      // A line end parts paragraphs.
       const lines = () => text.split("\n").map((line) => withEmphasis(line, set));
       return [phrase, phrase.includes("*") ? text : lines().join("\n")];
     }),
@@ -201,18 +219,17 @@ export const partTitles = (changes: Readonly<Record<string, string>>): Record<st
 export function leaveAsterisks(parts: readonly Document[]): void {
   for (const piece of parts.flatMap((part) => elementsIn(part, "t")))
     while (piece.textContent && piece.textContent.search(MARKED) >= 0)
-      piece.textContent = piece.textContent.replace(MARKED, (all) => {
-        const words = all.slice(START.length, -END.length);
-        return all.startsWith(START) ? `*${words}*` : words;
-      });
+      piece.textContent = piece.textContent.replace(MARKED, (_, start, words) =>
+        start === START ? `*${words}*` : words,
+      );
 }
 
 /** Whoever marks a part of some words in italics wants the others plain, such as the page behind a title. */
 function leaveOthersPlain(paragraph: Element, wording: string, tracking: Tracking | null): void {
   const at = textOf(piecesAndBreaksOf(paragraph)).indexOf(wording);
   if (at < 0) return;
-  for (const { index, 0: all } of [...wording.matchAll(MARKED)].reverse()) {
-    const names = SETTINGS[all.slice(0, START.length)];
+  for (const { index, 0: all, 1: start = "" } of [...wording.matchAll(MARKED)].reverse()) {
+    const names = SETTINGS[start];
     const hasLook = (run: Element) => Boolean(childOf(childOf(run, "rPr") ?? run, names?.[0] ?? ""));
     // A motto may be in italics as a whole. Each marked word cuts the runs anew.
     const isMotto = piecesAndBreaksOf(paragraph).every(
@@ -232,35 +249,34 @@ function leaveOthersPlain(paragraph: Element, wording: string, tracking: Trackin
 
 function setTitles(paragraph: Element, tracking: Tracking | null): void {
   const text = textOf(piecesAndBreaksOf(paragraph));
-  for (const { index, 0: all } of [...text.matchAll(MARKED)].reverse()) {
-    const end = index + all.length - END.length;
-    for (const run of runsAt(paragraph, end, END.length)) takeOut(run);
-    for (const run of runsAt(paragraph, index + START.length, end - index - START.length))
-      setLook(run, all.slice(0, START.length), tracking);
-    for (const run of runsAt(paragraph, index, START.length)) takeOut(run);
+  for (const { index, 1: start = "", 2: words = "" } of [...text.matchAll(MARKED)].reverse()) {
+    const first = index + start.length;
+    for (const run of runsAt(paragraph, first + words.length, END.length)) takeOut(run);
+    for (const run of runsAt(paragraph, first, words.length)) setLook(run, start, tracking);
+    for (const run of runsAt(paragraph, index, start.length)) takeOut(run);
   }
   // The outer look of words with two.
   if (textOf(piecesAndBreaksOf(paragraph)).length < text.length) setTitles(paragraph, tracking);
 }
 
 const SETTINGS: Readonly<Record<string, readonly string[]>> = { [START]: ["i", "iCs"], [BOLD]: ["b", "bCs"] };
+const SMALL: Readonly<Record<string, string>> = { [RAISED]: "superscript", [LOWERED]: "subscript" };
 
 function setLook(run: Element, start: string, tracking: Tracking | null): void {
-  const names = SETTINGS[start] ?? ["vertAlign"];
+  const small = SMALL[start];
+  const names = SETTINGS[start] ?? [small ? "vertAlign" : "color"];
   const own = childOf(run, "rPr");
-  if (names[0] !== "vertAlign" && own && childOf(own, names[0] ?? "")) return;
+  if (SETTINGS[start] && own && childOf(own, names[0] ?? "")) return;
+  const colour = start.replace(/./gu, (sign) => DIGITS.indexOf(sign).toString(16).toUpperCase());
   changeLook(run, tracking, (look) => {
-    remove(
-      ...childrenOf(look).filter(({ localName }) => localName === "vertAlign" && names.includes(localName)),
-    );
-    const isBehind = ({ localName }: Element) =>
-      names.includes("vertAlign")
-        ? BEHIND_RAISED.includes(localName ?? "")
-        : !BEFORE_ITALICS.slice(0, start === BOLD ? 2 : undefined).includes(localName ?? "");
-    const next = childrenOf(look).find(isBehind) ?? null;
+    if (!SETTINGS[start])
+      remove(...childrenOf(look).filter(({ localName }) => names.includes(localName ?? "")));
+    const last = ORDER.w?.indexOf(names.at(-1) ?? "") ?? 0;
+    const isBefore = ({ localName }: Element) => ORDER.w?.slice(0, last).includes(localName ?? "");
+    const next = childrenOf(look).find((one) => !isBefore(one)) ?? null;
     for (const name of names) {
       const one = look.insertBefore(elementLike(run, name), next) as Element;
-      if (name === "vertAlign") one.setAttribute("w:val", start === RAISED ? "superscript" : "subscript");
+      if (!SETTINGS[start]) one.setAttribute("w:val", small ?? colour);
     }
   });
 }
@@ -273,10 +289,6 @@ function changeLook(run: Element, tracking: Tracking | null, change: (look: Elem
   if (tracking && !isOwn(run, "ins", tracking) && !childOf(look, "rPrChange"))
     look.appendChild(markLike(run, "rPrChange", tracking)).appendChild(former);
 }
-
-/** Word wants the settings of a run in their order. */
-const BEFORE_ITALICS = ["rStyle", "rFonts", "b", "bCs"];
-const BEHIND_RAISED = ["rtl", "cs", "em", "lang", "eastAsianLayout", "specVanish", "oMath", "rPrChange"];
 
 const byStart = (one: { start: number }, other: { start: number }) => one.start - other.start;
 
