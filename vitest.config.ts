@@ -7,6 +7,8 @@ import { findPageTests } from "./src/renderer/base/testing/page-tests.ts";
 
 /** Each start of Node.js would read these, which takes it a third of its time. Tests connect to nothing but this machine. */
 delete process.env.NODE_EXTRA_CA_CERTS;
+if (process.platform === "linux")
+  process.env.FONTCONFIG_FILE = path.join(import.meta.dirname, "test/bench/fonts.conf");
 
 const PAGE_TESTS = findPageTests().files.map((file) => `src/renderer/${file}`);
 const SOURCES = path.join(import.meta.dirname, "src");

@@ -43,19 +43,27 @@ const SYSTEM_NEEDS = [
   },
 ];
 
+/** `test/bench/fonts.conf` names their folders. */
+const TEST_FONTS = [
+  ["fonts-noto-cjk", "opentype/noto/NotoSansCJK-Regular.ttc"],
+  ["fonts-noto-core", "truetype/noto/NotoSansArabic-Regular.ttf"],
+  ["fonts-dejavu-core", "truetype/dejavu/DejaVuSans.ttf"],
+  ["fonts-liberation", "truetype/liberation/LiberationSans-Regular.ttf"],
+];
+
 /** The real servers that tests run against. Outside CI their tests are left out where they are missing. */
 const TEST_NEEDS = [
   {
-    what: "an office suite, media tools and a Chinese font for its tests",
+    what: "an office suite, media tools and fonts for its tests",
     packages: [
       ...["libreoffice-writer", "libreoffice-calc", "libreoffice-impress", "libreoffice-math"],
-      ...["poppler-utils", "ffmpeg", "fonts-noto-cjk"],
+      ...["poppler-utils", "ffmpeg", ...TEST_FONTS.map(([name]) => name)],
     ],
     has: () =>
       process.platform !== "linux" ||
       (["soffice", "pdftoppm", "ffmpeg"].every(onPath) &&
-        existsSync("/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc")),
-    advice: "Install LibreOffice, poppler-utils, ffmpeg and fonts-noto-cjk.",
+        TEST_FONTS.every(([, file]) => existsSync(path.join("/usr/share/fonts", file)))),
+    advice: `Install LibreOffice, poppler-utils, ffmpeg, ${TEST_FONTS.map(([name]) => name).join(", ")}.`,
   },
   {
     what: "a key store for its tests",

@@ -2083,7 +2083,7 @@ test.skipIf(lacksPrograms("soffice"))(
       // Its footer stands further up than its margin.
       "small.md": `---\nmargin: 1.2\n---\n${text}`,
       "noted.md": `${text}[^1]\n\n[^1]: Ito, p. 5.`,
-      "full.md": `---\nmargin: 1.2\n---\n${text}${"\n\nTwo".repeat(27)}`,
+      "full.md": `---\nmargin: 1.2\n---\n${text}${"\n\nTwo".repeat(29)}`,
       "blank.md": `One${"<br>".repeat(60)}&nbsp;\n\n<!-- pagebreak -->\n\nTwo`,
       // The line between them is no text.
       "columns.md": `---\ncolumns: 2\n---\nOne${"<br>".repeat(110)}&nbsp;\n\n<!-- pagebreak -->\n\nTwo`,

@@ -117,7 +117,7 @@ test("a word is found whose vowel sign has no text in its font", async () => {
   const { page } = bench;
   await showPage("99 99", [
     stream("BT /F 12 Tf 9 50 Td <02013103> Tj ET"),
-    "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 6 0 R >>",
+    "<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [.001 0 0 .001 0 0] /FirstChar 1 /LastChar 3 /Widths [500 500 500] /CharProcs << >> /Encoding << /Differences [] >> /ToUnicode 6 0 R >>",
     stream(
       "1 begincodespacerange <00> <ff> endcodespacerange 3 beginbfchar <01> <0645> <02> <0646> <03> <0623> endbfchar",
     ),

@@ -432,10 +432,9 @@ test.skipIf(lacksPrograms("soffice"))(
     const { cwd, workbook } = await madeWorkbook([list, agenda]);
     const [sheet] = workbook.worksheets;
     expect(sheet?.pageSetup.scale).toBeGreaterThan(100);
-    if (sheet)
-      sheet.getCell("E5").value =
-        "Tom says that there are two more boxes in his room, to be fetched on Monday";
-    await workbook.xlsx.writeFile(path.join(cwd, "b.xlsx"));
+    const remark = "Tom says that there are two more boxes in his room, to be fetched on Monday";
+    writeFileSync(path.join(cwd, "b.json"), JSON.stringify({ "S!E5": remark }));
+    await runCommand(setCells, { cwd, args: ["a.xlsx", "b.json", "b.xlsx"] });
     writeFileSync(path.join(cwd, "c.json"), JSON.stringify({ "S!D2": { insertColumn: ["Shelf", "4"] } }));
     await runCommand(setCells, { cwd, args: ["b.xlsx", "c.json", "c.xlsx"] });
     await runCommand(convertDocument, { cwd, args: ["c.xlsx", "c.pdf"], env: process.env });

@@ -10,7 +10,7 @@ import { madeWorkbook } from "../testing/made-workbook.ts";
 
 const HEAD = ["姓名", "身份证号", "入职日期", "家庭住址", "加班费", "电话", "备注"];
 const ADDRESS = "浙江省杭州市西湖区和平社区文化路一百二十号3幢2单元1204室朝南的那一套";
-const ROW = ["张伟明", "330106198001011234", new Date("2020-12-12"), ADDRESS, 123456.5, 13800001111, "已交"];
+const ROW = ["张伟明", "330106198001011234", new Date("2020-12-12"), ADDRESS, 1234567.5, 13800001111, "已交"];
 
 async function customersList(...more: string[][]) {
   const cwd = scratchFolder();
@@ -18,7 +18,7 @@ async function customersList(...more: string[][]) {
   const list = book.addWorksheet("人员");
   list.addRows([["物业公司人员一览表，请在五号以前核对"], HEAD, ROW, ROW.slice(0, 6), ...more]);
   for (const column of list.columns) column.width = 9;
-  list.getColumn(3).numFmt = "yyyy-mm-dd";
+  list.getColumn(3).numFmt = "yyyy年mm月dd日";
   list.getColumn(5).numFmt = "#,##0.00";
   for (const row of [3, 4]) list.getRow(row).height = 15;
   await book.xlsx.writeFile(path.join(cwd, "a.xlsx"));
@@ -46,7 +46,7 @@ test.skipIf(lacksPrograms("soffice"))(
       const { document } = await openPdf(readFileSync(at(`${name}.pdf`)));
       const { items } = await (await document.getPage(1)).getTextContent();
       const text = items.map((item) => ("str" in item ? item.str : "")).join("");
-      const cells = ["330106198001011234", "2020-12-12", ADDRESS, "123,456.50", "13800001111"];
+      const cells = ["330106198001011234", "2020年12月12日", ADDRESS, "1,234,567.50", "13800001111"];
       expect([document.numPages, ...cells.filter((cell) => text.split(cell).length === 3)]).toEqual([
         1,
         ...cells,

@@ -297,7 +297,7 @@ test.skipIf(lacksPrograms("soffice"))(
       return items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
     });
     const numbers = (await Promise.all(pages)).map((page) =>
-      Array.from(page.matchAll(/It is so\.\s*(\d+)/g), ([, number]) => Number(number)),
+      Array.from(page.matchAll(/It\s*is\s*so\.\s*(\d+)/g), ([, number]) => Number(number)),
     );
     const each = Array.from({ length: NOTES }, (_, index) => index + 1);
     expect(numbers).toEqual([each, each]);

@@ -38,7 +38,9 @@ test.skipIf(lacksPrograms("soffice"))(
         .splice(0, count)
         .map(({ str, width, transform }) => [str, transform[4] + width] as const);
       const edge = Math.max(...rows.map(([, right]) => right));
-      return rows.map(([str, right]) => `${str}:${Math.round((edge - right) / digitWidth)}`);
+      return rows.map(
+        ([str, right]) => `${str.replace(/^[+×] /, "")}:${Math.round((edge - right) / digitWidth)}`,
+      );
     });
     expect(places).toEqual([
       ["346:0", "78:0", "424:0"],

@@ -69,11 +69,22 @@ async function paper(lines: readonly string[], left = RIGHT) {
   };
 }
 
-const QUESTIONS = ["Test", "1. Why?@", "A. Up", "2. What?", "A. None", "", "3. When?@", "A. Now", "End"];
+const QUESTIONS = [
+  "Test",
+  "1. Why?@",
+  "A. Up",
+  "2. What?",
+  "A. None",
+  "B. All",
+  "",
+  "3. When?@",
+  "A. Now",
+  "End",
+];
 /** Each "@" is a figure. */
 const newText = (...lines: string[]) =>
-  `---\ntitle: none\nafter: A. None\nbefore: 3. When?\n---\n${lines.join("\n\n").replaceAll("@", "![](p.png)")}`;
-const GONE = JSON.stringify({ "2. What?\nA. None": "" });
+  `---\ntitle: none\nafter: B. All\nbefore: 3. When?\n---\n${lines.join("\n\n").replaceAll("@", "![](p.png)")}`;
+const GONE = JSON.stringify({ "2. What?\nA. None\nB. All": "" });
 
 type Paper = Awaited<ReturnType<typeof paper>>;
 
