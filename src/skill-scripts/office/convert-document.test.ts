@@ -606,15 +606,10 @@ test.skipIf(lacksPrograms("soffice"))(
     expect(await Promise.all(made)).toEqual([["12", "327"], ["7182"]]);
     writeFileSync(at("d.md"), "So $a/=b$, but $a==b$ and $a<=b$.");
     await run(makeWordDocument, "d.md d.docx");
-    writeFileSync(at("e.md"), "---\nsize: 20\n---\nThe speed is $v$.");
-    await run(makeWordDocument, "e.md e.docx");
-    const { toCheck } = await run(convertDocument, "c.doc c.pdf d.docx d.pdf e.docx e.pdf", process.env);
+    const { toCheck } = await run(convertDocument, "c.doc c.pdf d.docx d.pdf", process.env);
     expect(await wordsOf(readFileSync(at("c.pdf")))).toMatch(/71.*82.*a b o v e word/);
     const broken = { pages: [1], note: expect.stringContaining("tell the user") };
-    expect(toCheck).toEqual([
-      { output: at("d.pdf"), brokenFormulas: broken },
-      { output: at("e.pdf"), smallFormulas: expect.stringContaining("has 20 points") },
-    ]);
+    expect(toCheck).toEqual([{ output: at("d.pdf"), brokenFormulas: broken }]);
     expect((await wordsOf(readFileSync(at("d.pdf")))).match(/¿/g)).toHaveLength(1);
   },
 );

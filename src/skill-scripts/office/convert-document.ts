@@ -7,7 +7,7 @@ import { MAILS, printMail, wordFileOfMail } from "./mail-page.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "./office-call.ts";
 import { elementsIn, OfficePackage } from "./office-package.ts";
 import { pdfStays } from "./pdf/bold-words.ts";
-import { brokenFormulas, smallFormulas, wouldShowBroken } from "./pdf/broken-formulas.ts";
+import { brokenFormulas, wouldShowBroken } from "./pdf/broken-formulas.ts";
 import { cutOffInText } from "./pdf/cut-off.ts";
 import { lettersToCheck } from "./pdf/missing-letters.ts";
 import { chosenTypeface, typefaceToCheck } from "./pdf/other-typeface.ts";
@@ -330,7 +330,6 @@ async function forPrint(
     showsBrokenFormulas: await wouldShowBroken(file),
     toCheck: {
       ...(file.has(MAIN) && (await blocksOffPaper(file).catch(() => ({})))),
-      ...(await smallFormulas(file)),
       ...(formulasLeft?.length && { formulasToCheck: leftAsText(formulasLeft) }),
       ...(Object.keys(referencesToCheck).length > 0 && { referencesToCheck }),
       ...(Object.keys(contents.toCheck).length > 0 && { contentsToCheck: contents.toCheck }),

@@ -149,6 +149,26 @@ export function wearFace(paragraph: Element, formats: readonly Element[]): void 
       childOf(text, "rPr") ?? (text.insertBefore(elementLike(text, "rPr"), text.firstChild) as Element),
       formats,
     );
+  for (const formula of elementsIn(paragraph, "oMath")) wearInFormula(formula, formats);
+}
+
+/** Else one in a title would be as small as the text. */
+const OF_FORMULAS = ["color", "sz", "szCs"];
+
+export function wearInFormula(formula: Element, formats: readonly Element[]): void {
+  const taken = formats.filter(({ localName }) => OF_FORMULAS.includes(localName ?? ""));
+  const [like] = taken;
+  if (!like) return;
+  const make = (part: Element) => {
+    const [format, face] = [elementLike(like, "rPr"), elementLike(like, "rFonts")];
+    for (const name of ["ascii", "hAnsi"]) face.setAttribute(`w:${name}`, "Cambria Math");
+    format.appendChild(face);
+    return part.insertBefore(format, childOf(part, "t") ?? null) as Element;
+  };
+  for (const part of elementsIn(formula, "r")) {
+    const own = childrenOf(part).find(({ localName, prefix }) => localName === "rPr" && prefix === "w");
+    addFormats(own ?? make(part), taken);
+  }
 }
 
 /** The number of an entry looks like the end of its paragraph. */

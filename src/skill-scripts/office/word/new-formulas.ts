@@ -16,6 +16,7 @@ import {
 import { runWith, type Tracking } from "../templates/tracked-changes.ts";
 import { settingsOf } from "../templates/turned-text.ts";
 import { MAIN } from "./clause-numbers.ts";
+import { wearInFormula } from "./dressed-paragraphs.ts";
 import { equation, largeEquation, withoutTag } from "./equations.ts";
 import { countNewFormulas } from "./new-formula-numbers.ts";
 import { putNumber, setLikeOthers } from "./numbered-formulas.ts";
@@ -40,9 +41,6 @@ export function* runsWith(letters: RegExp, parts: readonly Document[]): Generato
         yield [run, letter];
       }
 }
-
-/** Else one in a title would be as small as the text. */
-const TAKEN = ["color", "sz", "szCs"];
 
 /** In JSON, a single backslash before "frac", "beta", "times" or "rho" makes another sign with their first letter. */
 export const withBackslash = (sign: string) => JSON.stringify(sign).slice(1, -1);
@@ -154,7 +152,8 @@ function equationIfValid(written: string, isDisplayed: boolean): ParagraphChild 
 function putInPlace(run: Element, formula: Element): Element {
   const fresh = run.ownerDocument?.importNode(formula as Node, true) as Element;
   const around = nearest(run, ["oMath"]);
-  if (!around) for (const part of elementsIn(fresh, "r")) lookLike(part, run);
+  const format = childOf(run, "rPr");
+  if (!around && format) wearInFormula(fresh, childrenOf(format));
   for (const one of around ? childrenOf(fresh) : [fresh]) run.parentNode?.insertBefore(one, run);
   remove(run);
   return around ?? fresh;
@@ -179,16 +178,4 @@ function keepBelowText(paragraph: Element): void {
   if (childOf(settings, "keepNext")) return;
   const next = childrenOf(settings).find(({ localName }) => localName !== "pStyle");
   settings.insertBefore(elementLike(settings, "keepNext"), next ?? null);
-}
-
-/** In its size and colour. */
-function lookLike(part: Element, run: Element): void {
-  const format = childOf(run, "rPr");
-  const taken = format ? childrenOf(format).filter(({ localName }) => TAKEN.includes(localName ?? "")) : [];
-  if (!taken.length) return;
-  const look = elementLike(run, "rPr");
-  const fonts = elementLike(run, "rFonts");
-  for (const name of ["ascii", "hAnsi"]) fonts.setAttribute(`w:${name}`, "Cambria Math");
-  for (const one of [fonts, ...taken]) look.appendChild(one.cloneNode(true));
-  part.insertBefore(look, childOf(part, "t") ?? null);
 }

@@ -38,16 +38,15 @@ test.skipIf(lacksPrograms("soffice"))(
         .splice(0, count)
         .map(({ str, width, transform }) => [str, transform[4] + width] as const);
       const edge = Math.max(...rows.map(([, right]) => right));
-      return rows.map(
-        ([str, right]) => `${str.replace(/^[+×] /, "")}:${Math.round((edge - right) / digitWidth)}`,
-      );
+      const digitsOf = (row: string) => /\d+$/.exec(row)?.[0];
+      return rows.map(([row, right]) => `${digitsOf(row)}:${Math.round((edge - right) / digitWidth)}`);
     });
     expect(places).toEqual([
       ["346:0", "78:0", "424:0"],
       ["346:0", "78:0", "424:0"],
       ["346:0", "78:0", "424:0"],
       ["24:0", "13:0", "72:0", "24:1", "312:0"],
-      ["23:0", "4 ) 92:0", "8:1", "12:0"],
+      ["23:0", "92:0", "8:1", "12:0"],
     ]);
   },
 );
