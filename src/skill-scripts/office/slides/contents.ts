@@ -220,6 +220,22 @@ export function addBullets(
   return fitting !== undefined;
 }
 
+/** In letters of one size. */
+export function addBulletsInColumns(
+  slide: Slide,
+  bullets: Bullets,
+  box: Box,
+  look: DeckLook,
+  { columns, ...options }: { columns: number; least: number; hasMarks: boolean },
+): boolean {
+  const parts = inColumns(bullets, columns);
+  const boxOf = sideBySide(box, parts.length, look);
+  const sizes = parts.map((part) => sizeOfBullets(part, boxOf(0), look, options.least) ?? options.least);
+  const alike = { ...look, largest: Math.min(look.largest, ...sizes) };
+  const fitting = parts.map((part, index) => addBullets(slide, part, boxOf(index), alike, options));
+  return fitting.every(Boolean);
+}
+
 /** Answers the size of the figures, or undefined when they do not fit. */
 export function addFigures(
   slide: Slide,
@@ -382,6 +398,14 @@ function fitTable(rows: readonly string[][], box: Pick<Box, "w" | "h">, look: De
   return { texts, filled, fitting, fontSize, widths, rowHeights, height: height + padding * texts.length };
 }
 
+/** Of what stands above a list, and the place of that with its largest letters. */
+interface RoomAbove {
+  readonly room: Box;
+  readonly below: Box;
+  readonly points: number;
+  readonly columns: number;
+}
+
 /**
  * A wide table beside a list would be smaller than the other text. Answers the room that it has above the list, and where that
  * begins, if its letters are larger so.
@@ -391,14 +415,14 @@ export function roomAboveList(
   bullets: Bullets,
   { whole, beside }: { whole: Box; beside: Box },
   look: DeckLook,
-): { room: Box; below: Box; points: number } | null {
+): RoomAbove | null {
   const { fitting: narrow = 0 } = fitTable(rows, beside, look);
   if (narrow >= Math.min(look.points, look.largest)) return null;
   const room = { ...whole, h: whole.h - heightOfBullets(bullets, look.points, whole.w) - GAP };
   const { fitting: points = 0, height } = fitTable(rows, room, look);
   const taken = height + GAP;
   return points > narrow
-    ? { room, below: { ...whole, y: whole.y + taken, h: whole.h - taken }, points }
+    ? { room, below: { ...whole, y: whole.y + taken, h: whole.h - taken }, points, columns: 1 }
     : null;
 }
 
@@ -637,6 +661,44 @@ export function arrangePictures(pictures: readonly Picture[], room: Pick<Box, "w
   return pictures
     .map((_, index) => inRows(index + 1))
     .reduce((best, one) => (smallestIn(one) > smallestIn(best) ? one : best));
+}
+
+/** A point and what stands below it stay together. */
+function inColumns(bullets: Bullets, count: number): Bullets[] {
+  const points = bullets.flatMap((item, index) => (Array.isArray(item) ? [] : [index]));
+  const middle = points[Math.ceil(points.length / 2)];
+  return count < 2 || !middle ? [bullets] : [bullets.slice(0, middle), bullets.slice(middle)];
+}
+
+/**
+ * A wide picture is larger above its words than beside them, mostly where these stand in two columns. They keep their usual size
+ * there. Null for other pictures.
+ */
+export function roomAboveWords(
+  pictures: readonly Picture[],
+  words: Bullets,
+  { whole, beside, mayPart }: { whole: Box; beside: Box; mayPart: boolean },
+  look: DeckLook,
+): RoomAbove | null {
+  const points = Math.min(look.points, look.largest);
+  const space = isForLastRow(look) ? LEAST_SPACE : SPACE;
+  const areaOf = ({ w, h }: Arranged) => w * h;
+  const sizes = (mayPart ? [1, 2] : [1]).map((columns) => {
+    const { w } = sideBySide(whole, columns, look)(0);
+    const heights = inColumns(words, columns).map((part) => heightOfBullets(part, points, w, space));
+    // Sums of fractions are hardly ever exact.
+    const h = whole.h - Math.max(...heights) - 1.1 * GAP;
+    return { columns, all: arrangePictures(pictures, { ...whole, h: Math.max(h, 0.1) }) };
+  });
+  const { columns, all } = sizes.reduce((best, one) => (areaOf(one.all) > areaOf(best.all) ? one : best));
+  if (areaOf(all) <= areaOf(arrangePictures(pictures, beside))) return null;
+  const taken = all.h + GAP;
+  return {
+    room: { ...whole, h: all.h },
+    below: { ...whole, y: whole.y + taken, h: whole.h - taken },
+    points: look.largest,
+    columns,
+  };
 }
 
 export function addPictures(

@@ -582,3 +582,40 @@ test("a wide table stands above its list in whole words, and a narrow one beside
   expect(await placesOn(1)).toEqual({ isBelow: true, isBeside: false, size: usual });
   expect(await placesOn(2)).toEqual({ isBelow: false, isBeside: true, size: usual });
 });
+
+const STEPS = ["Open the switch", "Read the meter", ["Twice"], "Note each value", "Close the switch"];
+test.each([
+  { what: "a circuit with two points", shape: [5, 2], bullets: ["It glows", "0.2 A flow"], least: 9 },
+  { what: "a timeline with five points", shape: [4, 1], bullets: STEPS, least: 9 },
+  { what: "a timeline for a large room", shape: [4, 1], bullets: STEPS, textSize: 28, least: 9 },
+  { what: "one in an Arabic deck", shape: [4, 1], bullets: ["يضيء المصباح", "التيار ثابت"], least: 9 },
+  { what: "an upright picture with five points", shape: [2, 3], bullets: STEPS, isBeside: true, least: 3.2 },
+  {
+    what: "the figure of a question",
+    shape: [5, 2],
+    bullets: ["Which?", "A. 1", "B. 2", "C. 3"],
+    isBeside: true,
+    least: 7,
+  },
+])("$what is as large as its words leave it, which keep their size", async (given) => {
+  const { shape: [width, height] = [], bullets, textSize, isBeside = false, least } = given;
+  const files = {
+    "a.svg": `<svg xmlns="http://www.w3.org/2000/svg" width="${width}00" height="${height}00"/>`,
+  };
+  const slides = [{ title: bullets[0], image: "a.svg", bullets }];
+  const deck = await madeFrom(JSON.stringify({ slides, textSize }), null, files);
+  const xml = (await deck?.file("ppt/slides/slide1.xml")?.async("string")) ?? "";
+  const boxOf = (shape: string) =>
+    ["off x", "y", "ext cx", "cy"].map(
+      (name) => Number(new RegExp(`${name}="(\\d+)"`).exec(shape)?.[1]) / 914_400,
+    );
+  const [x = 0, y = 0, w = 0, h = 0] = boxOf(/<p:pic>.*?<\/p:pic>/s.exec(xml)?.[0] ?? "");
+  const lists = (xml.match(/<p:sp>.*?<\/p:sp>/gs) ?? []).filter((one) => !one.includes("<p:ph"));
+  expect(w).toBeGreaterThan(least);
+  const places = lists.map(boxOf).map(([left = 0, top = 0]) => (isBeside ? left >= x + w : top >= y + h));
+  expect(new Set(places)).toEqual(new Set([true]));
+  const sizes = lists.map((list) => Number(/ sz="(\d+)"/.exec(list)?.[1]) / 100);
+  expect(new Set(sizes).size).toBe(1);
+  expect(sizes[0]).toBeGreaterThanOrEqual(textSize ?? 22);
+  expect(lists.join("").match(/(?<=<a:t>)[^<]+/g)).toEqual(bullets.flat());
+});

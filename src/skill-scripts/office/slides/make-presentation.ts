@@ -23,18 +23,21 @@ import { changeSlides } from "./change-slides.ts";
 import { mendChartTables } from "./chart-tables.ts";
 import {
   addBullets,
+  addBulletsInColumns,
   addChart,
   addColumns,
   addFigures,
   addPictures,
   addTable,
   arrangePictures,
+  countedLevel,
   GAP,
   heightOf,
   LEAST_IN_COLUMN,
   LIGHTER,
   pointsFor,
   roomAboveList,
+  roomAboveWords,
   sizeOfBullets,
   titlesIn,
   typeOf,
@@ -304,12 +307,20 @@ function addContents(
     const isSmall = points < least || (points === least && below.points >= SEEN_FROM_AFAR);
     const w = isSmall && pictures.length > 0 ? widthFor(LARGER_SHARE) : usual;
     const beside = { ...room, w: room.w - w - GAP * 1.5 };
-    const above = table && roomAboveList(table, list, { whole: room, beside }, below);
+    const rooms = { whole: room, beside };
+    // A question stands above its answers, and verses below each other.
+    const mayPart = hasMarks && countedLevel(list) < 0;
+    const above =
+      (table && roomAboveList(table, list, rooms, below)) ||
+      (pictures.length > 0 && roomAboveWords(pictures, list, { ...rooms, mayPart }, below));
     const [place, look] = above
       ? [above.below, { ...below, largest: above.points }]
       : [{ x: room.x + room.w - w, y: room.y + 0.1, w, h: room.h - 0.1 }, below];
-    fitting.push(addBullets(slide, list, place, look, { least: LEAST_IN_COLUMN, hasMarks }));
-    room = above?.room ?? beside;
+    const columns = above ? above.columns : 1;
+    fitting.push(
+      addBulletsInColumns(slide, list, place, look, { columns, least: LEAST_IN_COLUMN, hasMarks }),
+    );
+    room = above ? above.room : beside;
   } else if (list) fitting.push(addBullets(slide, list, room, below, { hasMarks }));
   if (columns) fitting.push(addColumns(slide, columns, room, below));
   if (table) fitting.push(addTable(slide, table, room, below));
