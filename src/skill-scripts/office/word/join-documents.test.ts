@@ -157,6 +157,8 @@ test("a book has one paper, and the chapters that had another are told, but a sh
     ["Lakes.docx", "Seas.docx"],
     [a5, a5, "11906,8390", a3, a5],
   ]);
+  const [, , upright] = await papersOf(" --paper A5 --orientation portrait");
+  expect(upright).toEqual([a5, a5, a5, a3, a5]);
 });
 
 test.each([/<w:pgSz[^>]*>/, /<w:sectPr.*<\/w:sectPr>/s])(

@@ -31,7 +31,7 @@ const PAPER_CHANGED =
   "These files were written on another paper. Wide tables and pictures were made to fit, and margins are narrower on a smaller paper: look at the pages, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
 
 const FORMS = [
-  "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4] [--runOn [--countOn]]",
+  "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4] [--orientation portrait] [--columns 2] [--runOn [--countOn]]",
   "FILE.docx OUTPUT.docx [--paper A4] [--orientation landscape] [--columns 2] [--size 12] [--lineSpacing 1.5]",
   'FILE.docx OTHER.docx OUTPUT.docx --chapter "3 Lakes" [--before "4 Seas"]',
 ];
@@ -56,8 +56,8 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   const sources = [call.input(".docx")];
   while (call.wordsLeft > 1) sources.push(call.input(".docx"));
   const isChapter = chapter !== undefined;
-  if (sources.length === 1 ? !hasPages && !hasLook : hasLook || orientation || columns) throw call.misuse();
-  if (isChapter ? sources.length !== 2 || asked : before !== undefined) throw call.misuse();
+  if (sources.length === 1 ? !hasPages && !hasLook : hasLook) throw call.misuse();
+  if (isChapter ? sources.length !== 2 || hasPages : before !== undefined) throw call.misuse();
   if (runOn ? sources.length === 1 || isChapter : countOn) throw call.misuse();
   const output = call.output(".docx");
   const files = await Promise.all(
@@ -83,7 +83,7 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
     return { ...written, words: await wordsIn(book), ...told, ...toldComments(comments) };
   }
   const comments = (await Promise.all(files.map(removeComments))).flat();
-  const { paper, changed } = await setOnePaper(files, asked);
+  const { paper, changed } = await setOnePaper(files, asked, pages);
   await keepFiguresApart();
   const onOtherPaper = sources.filter((_, index) => changed.includes(index));
   if (!runOn) beginNotes(await book.part(MAIN));
