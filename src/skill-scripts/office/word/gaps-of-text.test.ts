@@ -68,3 +68,28 @@ test("Chinese paragraphs stand apart where the old ones do, and nowhere else", a
   expect((await gapsOf(old.join("\n"), fresh, TIGHT)).slice(0, -1)).toEqual([0, 0, 0]);
   expect((await gapsOf(old.join("\n\n"), fresh, TIGHT)).slice(0, -1)).toEqual([240, 240, 240]);
 });
+
+const FAR = "\u3000".repeat(24);
+
+test.each([
+  [
+    "on the right, as below an official paper",
+    `各分馆：\n请检查各处门窗。\n\n${FAR}区图书馆\n${FAR}2026年9月2日\n（电话：12345。）`,
+    "---\ntitle: none\nauthor: 区文化馆\ndate: 2027年1月2日\n---\n各分馆：\n\n请检查水电。\n\n附件：名单",
+    [0, 0, 240, 0],
+  ],
+  [
+    "below other words than before",
+    `${OLD} faithfully\n\n\n\nAnn Lee`,
+    "Dear Dr Pike\n\nIt is free now.\n\nKind regards\n\nTom Ray",
+    [240, 240, 720],
+  ],
+  [
+    "below a date on the right",
+    `${FAR}2 May 2026\n\n${OLD} faithfully\n\n\n\nAnn Lee`,
+    '<p align="right">2 June 2026</p>\n\nDear Dr Pike\n\nIt is free now.\n\nKind regards\n\nTom Ray',
+    [240, 240, 240, 720],
+  ],
+])("a signature has the room of the old one: %s", async (_, old, fresh, gaps) => {
+  expect((await gapsOf(old, fresh, {})).slice(0, -1)).toEqual(gaps);
+});

@@ -6,11 +6,15 @@ import { basesIn, bodyOf, childOf, childrenOf, isListed, MAIN, styleOf, textOf, 
 import { beside, captionLineOf } from "./captions.ts";
 import { spacingOf } from "./dressed-paragraphs.ts";
 import { unitFinder } from "./figure-units.ts";
+import { isImprint } from "./imprint.ts";
 import { hasBreak, sectionIn } from "./kept-sections.ts";
+import { letterIn, rightSideIn } from "./look-of-text.ts";
 import { TABLE_GAP_POINTS, twips } from "./styles.ts";
 
 /** Lines of an address stand together also where paragraphs don't. */
 const SENTENCE = /[.!?。！？؟]["”’»)）]?\s*$/;
+/** A name that is not on the right stands below words such as "Yours sincerely", unless it is in their paragraph. */
+const ENDING = /^[^\d:：\n]+$/;
 /** What Word takes for a space that it sets by itself. */
 const AUTOMATIC_SPACE = 280;
 /** Of a line, to its letters. */
@@ -125,9 +129,29 @@ export async function setApart(
     const space = Math.max(spaceOf(upper, "after"), spaceOf(lower, "before"));
     return lines === null ? [] : [{ upper, lower, height: Math.round(lines + space) }];
   };
+  const gapsIn = (lines: readonly Element[]) =>
+    lines.flatMap((line, index) => gapBetween(line, lines[index + 1]));
   const lines = old.filter((block) => textOf(block).trim());
-  const gaps = lines.flatMap((line, index) => gapBetween(line, lines[index + 1]));
+  const gaps = gapsIn(lines);
   const isText = (line: Element) => line.localName === "p" && SENTENCE.test(textOf(line));
+  const standsRight = await rightSideIn(form);
+  const isAboveRight = ({ upper, lower }: Gap) =>
+    lower.localName === "p" && standsRight(lower) && !standsRight(upper);
+  /** The gap above a name on the right, and the one above another. */
+  const signaturesIn = (blocks: readonly Element[]) => {
+    const letter = letterIn(blocks).filter((block) => textOf(block).trim());
+    // Who gets a copy stands below the signature.
+    const last = letter.findLastIndex((line) => isText(line) && !isImprint(textOf(line).trim()));
+    const below = gapsIn(letter.slice(Math.max(0, last)));
+    const other = below.find(
+      ({ upper }) => upper === letter[last + 1] && ENDING.test(linesOfParagraph(upper)),
+    );
+    // A last sentence may also stand below the name, and a date on the right above the first.
+    return [below.find(isAboveRight) ?? (other ? undefined : gapsIn(letter).findLast(isAboveRight)), other];
+  };
+  const signed = signaturesIn(old);
+  const side = signed.findIndex(Boolean);
+  const lastOfLetter = signaturesIn(copies)[side]?.upper;
   // Below a title or a heading, a text may begin further down.
   const ofText = gaps.filter(({ upper, lower }) => upper !== lines[0] && !isHeading(upper) && isText(lower));
   const most = commonest(ofText);
@@ -142,6 +166,9 @@ export async function setApart(
   /** Null for one that is wide enough. */
   const heightFor = ({ upper, lower, height }: Gap): number | null => {
     const atLeast = (wanted: number) => (wanted > height ? wanted : null);
+    // A seal or a name by hand needs that room, whatever the text ends with.
+    const room = signed[side]?.height;
+    if (room && upper === lastOfLetter) return atLeast(room);
     const same = gaps.find((one) => lettersOf(upper) && lettersOf(one.upper) === lettersOf(upper));
     const isModel = most !== undefined && (most > 0 || !usual || isAdded);
     if (same && (same.height || (isModel && lettersOf(same.lower) === lettersOf(lower))))
