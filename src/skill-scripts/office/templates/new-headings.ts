@@ -3,6 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { isStruckOut, MAIN } from "../word/clause-numbers.ts";
 import { headingLevels } from "../word/contents.ts";
+import { alignmentsIn, sizesIn } from "../word/dressed-paragraphs.ts";
 import { wordsIn } from "../word/faces.ts";
 import { headingsByHand } from "../word/headings-by-hand.ts";
 import { SIGNS } from "./differences.ts";
@@ -44,6 +45,7 @@ export async function watchNewHeadings(
   if (!body) return null;
   const paragraphs = () => childrenOf(body).filter(({ localName }) => localName === "p");
   const likeOf = await looksOfHeadings(file, paragraphs());
+  const isTitle = await titlesIn(file);
   const bare = (line: string) => line.replace(SIGNS, "").trim();
   const lines = new Set(
     wordings
@@ -57,7 +59,10 @@ export async function watchNewHeadings(
       const [sign = ""] = line;
       if (!hasHeading(sign) || !lines.has(bare(line))) continue;
       for (const run of runsAt(paragraph, 0, sign.length)) takeOut(run);
-      wearHeading(paragraph, likeOf(levelOfSign(sign)), tracking);
+      const [level, like] = [levelOfSign(sign), likeOf(levelOfSign(sign))];
+      if (isTitle(paragraph, like))
+        trackFormat(paragraph, "pPr", { tracking, change: () => setLevel(paragraph, level) });
+      else wearHeading(paragraph, like, tracking);
     }
     // In a table or within a sentence, "# 5" is a text.
     for (const piece of parts.flatMap((part) => elementsIn(part, "t")))
@@ -111,6 +116,24 @@ async function looksOfHeadings(file: OfficePackage, paragraphs: readonly Element
     return { level: index + 1, format: undefined, run };
   });
   return (level: number) => looks[level - 1] as Like;
+}
+
+/** Tells a line that stands out more than headings do, such as the title of a paper in a book, and so keeps its own look. */
+async function titlesIn(file: OfficePackage): Promise<(paragraph: Element, like: Like) => boolean> {
+  if (!(await stylesIn(file))) return () => false;
+  const [sizeOf, alignmentOf] = [await sizesIn(file), await alignmentsIn(file)];
+  return (paragraph, like) => {
+    const larger = sizeOf(paragraph) - sizeOf(lineLike(like, paragraph));
+    return larger > 0 || (larger === 0 && alignmentOf(paragraph) === "center");
+  };
+}
+
+function lineLike({ format, run }: Like, sibling: Element): Element {
+  const line = elementLike(sibling, "p");
+  if (format) line.appendChild(format.cloneNode(true));
+  const words = line.appendChild(elementLike(sibling, "r"));
+  if (run) words.appendChild(run.cloneNode(true));
+  return line;
 }
 
 /** Gives `element` the settings of `like`, but for those that are its own. */

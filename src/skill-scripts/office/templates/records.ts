@@ -2,7 +2,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { clauseNumbersIn, MAIN } from "../word/clause-numbers.ts";
 import { dropUnmarkedNotes } from "../word/notes.ts";
-import { countPagesFrom } from "../word/turned-pages.ts";
+import { countPagesFrom, keepLow } from "../word/turned-pages.ts";
 import { numberIn } from "./clauses.ts";
 import { childrenOf } from "./paragraphs.ts";
 
@@ -133,9 +133,16 @@ export function endSection(body: Element): void {
   const section = childrenOf(body).at(-1);
   if (section?.localName !== "sectPr") return;
   remove(section, ...childrenOf(section).filter(({ localName }) => localName === "type"));
-  let last = childrenOf(body).at(-1);
-  if (last?.localName !== "p" || elementsIn(last, "sectPr").length)
-    last = body.appendChild(elementLike(section, "p")) as Element;
+  const [last, above] = childrenOf(body).reverse();
+  // LibreOffice puts what floats at the foot of a page right below the text where the line that it belongs to ends a section.
+  const isOfFloating = above?.localName === "tbl" && elementsIn(above, "tblpPr").length > 0;
+  if (last?.localName !== "p" || elementsIn(last, "sectPr").length || isOfFloating) {
+    const end = body.appendChild(elementLike(section, "p")) as Element;
+    keepLow(end).appendChild(section);
+    // Below an empty line of its own, it forgets how far the next title is set in.
+    end.appendChild(elementLike(section, "r")).appendChild(elementLike(section, "tab"));
+    return;
+  }
   const format =
     childrenOf(last).find(({ localName }) => localName === "pPr") ??
     (last.insertBefore(elementLike(section, "pPr"), last.firstChild) as Element);

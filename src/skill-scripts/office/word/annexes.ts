@@ -4,10 +4,19 @@ import { elementsIn, type OfficePackage } from "../office-package.ts";
 import { blanksBefore } from "../templates/paragraphs.ts";
 import { basesIn, childOf, styleOf, textOf, valOf } from "./blocks.ts";
 import { isEmptyLine, SENTENCE_END } from "./captions.ts";
-import { beginAtMargin, indentOf, type Look, lookOf, spacingOf, wear } from "./dressed-paragraphs.ts";
+import {
+  alignmentsIn,
+  beginAtMargin,
+  indentOf,
+  type Look,
+  lookOf,
+  sizesIn,
+  spacingOf,
+  wear,
+} from "./dressed-paragraphs.ts";
 import { isImprint } from "./imprint.ts";
 import { hasBreak } from "./kept-sections.ts";
-import { alignmentsIn, isHeading, isRunningText, rightSideIn, sizesIn } from "./look-of-text.ts";
+import { isHeading, isRunningText, rightSideIn } from "./look-of-text.ts";
 import { ANNEX_TITLE, isNote, namesAnnexes, sideOfTitle } from "./official.ts";
 import { twips } from "./styles.ts";
 

@@ -4,6 +4,7 @@ import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { addLink, copyPart, linksOf, linksPartOf, targetOf } from "../package-links.ts";
 import { countFromStart, endSection, numberNotesFromOne, renamePlaces } from "../templates/records.ts";
 import { bodyOf, childrenOf, MAIN, styleOf } from "./blocks.ts";
+import { keepAsPaper, keepLeftPages } from "./bound-papers.ts";
 import { copyNotes, copyNumbering, mapStyles, rename } from "./brought-parts.ts";
 import { headingsOf } from "./captions.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
@@ -44,8 +45,17 @@ async function beginLists(file: OfficePackage): Promise<void> {
   await countFromStart(file, new Set(ofHeadings.map(([, { list }]) => list)));
 }
 
-/** As a section of its own, which counts from the start. Answers its blocks. */
-export async function append(book: OfficePackage, file: OfficePackage, index: number): Promise<Element[]> {
+/** As a section of its own, which counts from the start, and in its own look unless that `isOfBook`. Answers its blocks. */
+export async function append(
+  book: OfficePackage,
+  file: OfficePackage,
+  index: number,
+  isOfBook = false,
+): Promise<Element[]> {
+  if (!isOfBook) {
+    await keepLeftPages(book, file);
+    await keepAsPaper(book, file);
+  }
   const [document, text] = [await book.part(MAIN), await file.part(MAIN)];
   const section = beginNotes(text);
   if (section) {
@@ -60,7 +70,7 @@ export async function append(book: OfficePackage, file: OfficePackage, index: nu
   const renameIn = (part: Document, ids: Partial<Parameters<typeof rename>[1]>) =>
     part.documentElement && rename(part.documentElement, { styles: new Map(), links: new Map(), ...ids });
   renameIn(await file.part("word/styles.xml"), { numbers });
-  const styles = await mapStyles(book, file, false);
+  const styles = await mapStyles(book, file);
   for (const head of await bringParts(book, file)) renameIn(await book.part(head), { styles });
   const notes = await copyNotes(book, file, styles);
   const endnotes = await copyNotes(book, file, styles, "endnote");

@@ -317,7 +317,7 @@ export async function appendOnPagesOf(
     (one) => !next || elementsIn(body, "*").indexOf(one) > elementsIn(body, "*").indexOf(next),
   );
   const [last, home] = [ends.at(-1), next ? end : ends.at(-1)].map((one) => one?.cloneNode(true) as Element);
-  if (!last || !home) return append(book, file, index);
+  if (!last || !home) return append(book, file, index, true);
   takeHeaders(home, ends.slice(0, ends.indexOf((next ? end : ends.at(-1)) as Element)));
   const bare = home.cloneNode(true) as Element;
   remove(...childrenOf(bare).filter(({ localName }) => /Reference$/.test(localName ?? "")));
@@ -329,7 +329,7 @@ export async function appendOnPagesOf(
       section.appendChild((source.ownerDocument as Document).importNode(one as Node, true));
   }
   makeFit();
-  const appended = await append(book, file, index);
+  const appended = await append(book, file, index, true);
   const sections = childrenOf(body)
     .flatMap((block) => sectionIn(block) ?? [])
     .slice(ends.length - 1);

@@ -6,13 +6,13 @@ import { childOf, MAIN, usualStyle, valOf } from "./blocks.ts";
 import { hasEndnotesAlone, makeEndnotes, NOTES } from "./notes.ts";
 
 /**
- * Styles are the same when their names are: their ids differ with the language of the program. Others come along, with the
- * typefaces of the form where the text is a new one.
+ * Styles are the same when their names are: their ids differ with the language of the program. Others come along. A new text gets
+ * the typefaces of the form, and the styles `around` its place.
  */
 export async function mapStyles(
   form: OfficePackage,
   made: OfficePackage,
-  isNewText = true,
+  around?: ReadonlyMap<string, Element>,
 ): Promise<Map<string, string>> {
   const [own, ours] = [await form.part("word/styles.xml"), await made.part("word/styles.xml")];
   const nameOf = (style: Element) => valOf(childOf(style, "name")).toLowerCase();
@@ -22,7 +22,7 @@ export async function mapStyles(
   const missing: Element[] = [];
   for (const style of elementsIn(ours, "style")) {
     const id = style.getAttribute("w:styleId") ?? "";
-    const same = id === "Normal" ? normal : present.get(nameOf(style));
+    const same = around?.get(nameOf(style)) ?? (id === "Normal" ? normal : present.get(nameOf(style)));
     if (same) ids.set(id, same.getAttribute("w:styleId") ?? id);
     else missing.push(style);
   }
@@ -41,7 +41,7 @@ export async function mapStyles(
       for (const one of elementsIn(copy, name)) one.setAttribute("w:val", ids.get(valOf(one)) ?? valOf(one));
     // White letters stand on a colour.
     const colors = elementsIn(copy, "color").filter((one) => valOf(one) !== "FFFFFF");
-    if (isNewText) remove(...elementsIn(copy, "rFonts"), ...colors);
+    if (around) remove(...elementsIn(copy, "rFonts"), ...colors);
     elementsIn(own, "styles")[0]?.appendChild(copy);
   }
   return ids;
@@ -127,7 +127,7 @@ export async function takeNotes(form: OfficePackage, made: OfficePackage): Promi
     return id === "Normal" || notesAlone.includes(`"${id}"`);
   };
   remove(...elementsIn(await made.part("word/styles.xml"), "style").filter((style) => !isNeeded(style)));
-  const styles = await mapStyles(form, made);
+  const styles = await mapStyles(form, made, new Map());
   const notes = await copyNotes(form, made, styles);
   const document = await form.part(MAIN);
   const runs = elementsIn(await made.part(MAIN), "footnoteReference").map((mark) => {

@@ -248,11 +248,11 @@ async function stylesIn(file: OfficePackage): Promise<Map<string, string>> {
 
 export const styleNamed = async (file: OfficePackage, name: string) => (await stylesIn(file)).get(name);
 
-/** The levels of their styles. */
+/** The levels of their styles. Papers in a book have some of their own, such as "heading 1 (2)". */
 export async function headingsOf(file: OfficePackage): Promise<Map<string, number>> {
   return new Map(
     [...(await stylesIn(file))].flatMap(([name, id]) => {
-      const [, level] = /^heading (\d)$/.exec(name) ?? [];
+      const [, level] = /^heading (\d)(?: \(\d+\))?$/.exec(name) ?? [];
       return level ? [[id, Number(level)] as const] : [];
     }),
   );

@@ -1,8 +1,8 @@
 /* Gives a paragraph the look of another one. */
 import type { Element } from "@xmldom/xmldom";
-import { elementLike, elementsIn, remove } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { blanksBefore, setText } from "../templates/paragraphs.ts";
-import { childOf, childrenOf, textOf, valOf } from "./blocks.ts";
+import { basesIn, childOf, childrenOf, firstSetting, styleOf, textOf, valOf } from "./blocks.ts";
 
 export interface Look {
   readonly paragraph: Element;
@@ -68,6 +68,22 @@ export const longestRun = (paragraph: Element): Element | undefined =>
       (best, run) => (best && textOf(best).length >= textOf(run).length ? best : run),
       undefined,
     );
+
+/** Of a paragraph, by itself or by its style. */
+export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) => string> {
+  const basesOf = basesIn(await form.part("word/styles.xml"));
+  return (paragraph) => firstSetting([paragraph, ...basesOf(styleOf(paragraph))], "pPr", "jc");
+}
+
+/** How large the letters of a paragraph are, by themselves or by its style, in points. */
+export async function sizesIn(form: OfficePackage): Promise<(paragraph: Element) => number> {
+  const styles = await form.part("word/styles.xml");
+  const [basesOf, defaults] = [basesIn(styles), elementsIn(styles, "rPrDefault")];
+  return (paragraph) => {
+    const looks = [longestRun(paragraph) ?? paragraph, ...basesOf(styleOf(paragraph)), ...defaults];
+    return Number(firstSetting(looks, "rPr", "sz")) / 2 || 10;
+  };
+}
 
 const OF_ONE_PLACE = ["sectPr", "pageBreakBefore", "keepNext", "rPr", "framePr"];
 

@@ -13,6 +13,7 @@ import { nearest } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, plainText, textWidthOf } from "../text/manuscript.ts";
 import { alignAnnexLists, partTitles, setAnnexes } from "./annexes.ts";
 import {
+  basesIn,
   bodyOf,
   childOf,
   childrenOf,
@@ -30,6 +31,7 @@ import {
   beside,
   CAPTION,
   captionIn,
+  headingsOf,
   isOldPicture,
   isPicture,
   leavingBlocks,
@@ -139,10 +141,31 @@ async function stylesNamed(form: OfficePackage, name: RegExp): Promise<(string |
 }
 
 export async function hasSeveralChapters(form: OfficePackage): Promise<boolean> {
-  const chapters = await stylesNamed(form, /^heading 1$/i);
-  return (
-    childrenOf(bodyOf(await form.part(MAIN))).filter((one) => chapters.includes(styleOf(one))).length > 1
-  );
+  const levels = await headingsOf(form);
+  return childrenOf(bodyOf(await form.part(MAIN))).filter((one) => levels.get(styleOf(one)) === 1).length > 1;
+}
+
+const COUNT_OF_STYLE = / \(\d+\)$/;
+
+/** By their names. The papers of a book may each have their own, such as "heading 1 (2)", which go back to one for their text. */
+async function stylesAround(form: OfficePackage, place: Place): Promise<ReadonlyMap<string, Element>> {
+  const styles = await form.part("word/styles.xml");
+  const body = bodyOf(await form.part(MAIN));
+  const basesOf = basesIn(styles);
+  const basesAt = (block: Element | undefined) => basesOf(valOf(block && elementsIn(block, "pStyle")[0]));
+  const { replaced, neighbours } = placeIn(body, place);
+  const blocks = childrenOf(body);
+  const start = blocks.indexOf((neighbours[0] ?? replaced[0]) as Element);
+  const root = basesAt(blocks[start]).at(-1);
+  const nameOf = (style: Element) => valOf(childOf(style, "name")).toLowerCase();
+  const isOfPaper = (style: Element) => basesOf(style.getAttribute("w:styleId") ?? "").at(-1) === root;
+  const others = elementsIn(styles, "style").filter((style) => COUNT_OF_STYLE.test(nameOf(style)));
+  const closest = blocks
+    .map((block, index) => ({ style: basesAt(block)[0], distance: Math.abs(index - start) }))
+    .sort((one, other) => one.distance - other.distance)
+    .flatMap(({ style }) => style ?? []);
+  const all = [...new Set([...closest, ...others])].filter(isOfPaper);
+  return new Map(all.toReversed().map((style) => [nameOf(style).replace(COUNT_OF_STYLE, ""), style]));
 }
 
 /** Whether headings of the document stay around the place of the new text. */
@@ -208,7 +231,7 @@ export async function putInto(
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
-  const styles = await mapStyles(form, made);
+  const styles = await mapStyles(form, made, await stylesAround(form, manuscript));
   const [first] = manuscript.blocks;
   const chapter = first?.kind === "heading" && styles.get(`Heading${first.level}`);
   const isOpening = Boolean(manuscript.title || manuscript.contents);

@@ -208,3 +208,15 @@ test("a number sign in a table or a sentence stays one, also in tracked changes"
     ]);
   }
 });
+
+test("a title that is made a heading keeps its lines and its size", async () => {
+  const ofTitle = [
+    '<w:sz w:val="44"/>',
+    '<w:ind w:left="1672" w:right="1672"/><w:jc w:val="center"/>',
+  ] as const;
+  const { change, lines } = await desk(
+    [paragraph("Notice", ...ofTitle), ...LETTER.map(lineIn([`${FACE}<w:b/>`]))].join(""),
+  );
+  await change({ Notice: "# Notice" });
+  expect((await lines([...ofTitle, '<w:outlineLvl w:val="0"/>']))[0]).toBe("#Notice");
+});

@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import type { Command } from "../../base/index.ts";
 import { lacksPrograms, PNG, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
-import { OfficePackage } from "../office-package.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { replaceText } from "../templates/replace-text.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
@@ -286,6 +286,90 @@ test.each([
   },
 );
 
+const OFFICIAL = [
+  "---\ntitle: 区图书馆关于做好春节期间各分馆开放工作的通知\nauthor: 区图书馆\ndate: 2027年1月2日\nstyle: 公文\n---",
+  ...["各分馆：", "现将有关事项通知如下。", "# 一、时间", "照常开放。", "# 二、安全", "检查门窗。"],
+  ...["抄送：区文化局。", "区图书馆办公室 2027年1月2日印发"],
+].join("\n\n");
+const REPORT = ["Plants", "Money"].reduce(
+  (text, name, index) =>
+    `${text}\n\n# ${index + 1} ${name}\n\nAll is well.\n\nTable ${index + 1}-1. ${name}\n\n| Kind | Count |\n|---|---|\n| Rose | 3 |`,
+  "---\ntitle: Garden club\n---",
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "a paper with a title looks in a book as it does alone, and its title is its entry in the contents (needs LibreOffice)",
+  async () => {
+    const { run, write, read } = desk();
+    const byHand = (text: string, size: number, alignment?: "center") =>
+      new Paragraph({ alignment, children: [new TextRun({ text, size })] });
+    const children = [byHand("Minutes of May", 32, "center"), byHand("We met.", 24), new Paragraph("Ann")];
+    write("Minutes.docx", await Packer.toBuffer(new Document({ sections: [{ children }] })));
+    for (const [name, text] of Object.entries({ Notice: OFFICIAL, Again: OFFICIAL, Report: REPORT })) {
+      write(`${name}.md`, text);
+      await run(makeWordDocument, `${name}.md ${name}.docx`);
+    }
+    write("t.md", "---\ntitle: Papers\nstyle: book\npaper: A4\ncontents: Contents\n---\n");
+    await run(makeWordDocument, "t.md t.docx");
+    const papers = ["Notice", "Again", "Report", "Minutes"];
+    const files = papers.map((name) => `${name}.docx`).join(" ");
+    await run(joinDocuments, `t.docx ${files} book.docx`);
+    // Some have the papers together before they think of contents.
+    await run(joinDocuments, `${files} all.docx`);
+    await run(joinDocuments, "t.docx all.docx later.docx");
+    /** Each word with its place and size, but for what counts the pages. */
+    const pagesOf = async (name: string) => {
+      await run(convertDocument, `${name}.docx ${name}.pdf`, process.env);
+      const { document } = await openPdf(read(`${name}.pdf`));
+      const pages = Array.from({ length: document.numPages }, async (_, index) => {
+        const { items } = await (await document.getPage(index + 1)).getTextContent();
+        return items.flatMap((item) =>
+          "str" in item && item.str.trim() && item.transform[5] > 60
+            ? `${item.str} ${item.transform.slice(3).map(Math.round).join(" ")}`
+            : [],
+        );
+      });
+      return Promise.all(pages);
+    };
+    const alone = await Promise.all(papers.map(pagesOf));
+    const notice = ["区图书馆关于做好春节期间各分馆开放工作的通知", "一、时间", "二、安全"];
+    const listed = [...notice, ...notice, "Garden club", "Plants", "Money", "Minutes of May"];
+    for (const name of ["book", "later"]) {
+      const [, contents = [], ...bound] = await pagesOf(name);
+      expect(bound).toEqual(alone.flat());
+      expect(contents.join("").replace(/[ .\d-]/g, "")).toBe(
+        `Contents${listed.join("").replaceAll(" ", "")}`,
+      );
+    }
+  },
+);
+
+test("what is added to a paper in a book looks as that paper does", async () => {
+  const { run, write, read } = desk();
+  for (const [name, text] of Object.entries({ Notice: OFFICIAL, Report: REPORT })) {
+    write(`${name}.md`, text);
+    await run(makeWordDocument, `${name}.md ${name}.docx`);
+  }
+  write("t.md", "---\ntitle: Papers\ncontents: Contents\n---\n");
+  await run(makeWordDocument, "t.md t.docx");
+  for (const papers of [
+    "Notice.docx Report.docx",
+    "Report.docx Notice.docx",
+    "t.docx Notice.docx Report.docx",
+  ]) {
+    await run(joinDocuments, `${papers} book.docx`);
+    write("new.md", "---\nafter: 检查门窗。\nbefore: 区图书馆\n---\n# 三、卫生\n\n打扫院子。");
+    await run(makeWordDocument, "new.md new.docx --template book.docx");
+    const text = await (await OfficePackage.open(read("new.docx"), "new.docx")).part("word/document.xml");
+    const styleOf = (words: string) => {
+      const line = elementsIn(text, "p").findLast(({ textContent }) => textContent === words);
+      return line && elementsIn(line, "pStyle")[0]?.getAttribute("w:val");
+    };
+    expect(styleOf("三、卫生")).toBe(styleOf("二、安全"));
+    expect(styleOf("打扫院子。")).toBe(styleOf("检查门窗。"));
+  }
+});
+
 test.skipIf(lacksPrograms("soffice"))(
   "a PDF counts the notes of each chapter from one, and shows no number twice (needs LibreOffice)",
   async () => {
@@ -299,7 +383,7 @@ test.skipIf(lacksPrograms("soffice"))(
       return items.map((item) => ("str" in item ? item.str + (item.hasEOL ? "\n" : "") : "")).join("");
     });
     const numbers = (await Promise.all(pages)).map((page) =>
-      Array.from(page.matchAll(/It\s*is\s*so\.\s*(\d+)/g), ([, number]) => Number(number)),
+      Array.from(page.matchAll(/It\s+is\s+so\.\s*(\d+)/g), ([, number]) => Number(number)),
     );
     const each = Array.from({ length: NOTES }, (_, index) => index + 1);
     expect(numbers).toEqual([each, each]);

@@ -9,6 +9,7 @@ import { removeComments } from "../templates/final-text.ts";
 import { lookSchema, pagesSchema } from "../text/manuscript.ts";
 import { append, beginNotes } from "./appended-text.ts";
 import { MAIN } from "./blocks.ts";
+import { keepFirstAsPaper } from "./bound-papers.ts";
 import { bringChapter } from "./brought-chapter.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import type { Field } from "./fields.ts";
@@ -86,7 +87,10 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
   const { paper, changed } = await setOnePaper(files, asked, pages);
   await keepFiguresApart();
   const onOtherPaper = sources.filter((_, index) => changed.includes(index));
-  if (!runOn) beginNotes(await book.part(MAIN));
+  if (!runOn) {
+    beginNotes(await book.part(MAIN));
+    await keepFirstAsPaper(book, others);
+  }
   const counted = runOn ? await runOnParts(book, others, countOn === true) : {};
   for (const [index, file] of runOn ? [] : others.entries()) await append(book, file, index + 1);
   numberDrawings(await book.part(MAIN));

@@ -23,11 +23,13 @@ import { beside, captionLineOf, SENTENCE_END } from "./captions.ts";
 import { kindOfNumber } from "./clause-rows.ts";
 import {
   align,
+  alignmentsIn,
   formatOf,
   formatOfRun,
   type Look,
   longestRun,
   lookOf,
+  sizesIn,
   spacingOf,
   wear,
   wearFace,
@@ -364,22 +366,6 @@ export async function keepLettersJoined(copies: readonly Element[], form: Office
     none.setAttribute("w:val", "0");
     wearFace(copy, [none]);
   }
-}
-
-/** Of a paragraph, by itself or by its style. */
-export async function alignmentsIn(form: OfficePackage): Promise<(paragraph: Element) => string> {
-  const basesOf = basesIn(await form.part("word/styles.xml"));
-  return (paragraph) => firstSetting([paragraph, ...basesOf(styleOf(paragraph))], "pPr", "jc");
-}
-
-/** How large the letters of a paragraph are, by themselves or by its style, in points. */
-export async function sizesIn(form: OfficePackage): Promise<(paragraph: Element) => number> {
-  const styles = await form.part("word/styles.xml");
-  const [basesOf, defaults] = [basesIn(styles), elementsIn(styles, "rPrDefault")];
-  return (paragraph) => {
-    const looks = [longestRun(paragraph) ?? paragraph, ...basesOf(styleOf(paragraph)), ...defaults];
-    return Number(firstSetting(looks, "rPr", "sz")) / 2 || 10;
-  };
 }
 
 /**

@@ -156,11 +156,12 @@ async function entriesOf(file: OfficePackage, instruction: string, clauses: Clau
     return listed.map((paragraph) => ({ paragraph, text: textOfParagraph(paragraph), style }));
   }
   const [, least = "1", most = "9"] = /(\d)-(\d)/.exec(settingOf("o") ?? "") ?? [];
-  const levels = new Map(
+  const headings = new Map(
     [...(OF_HEADINGS.test(instruction) ? await headingsOf(file) : [])].filter(
       ([, level]) => level >= Number(least) && level <= Number(most),
     ),
   );
+  const levels = new Map<string, number>();
   const named = (settingOf("t") ?? "").split(/[,;，；]/).map((one) => one.trim());
   for (const [index, name] of named.entries()) {
     const id = index % 2 === 0 && (await styleNamed(file, name.toLowerCase()));
@@ -168,8 +169,9 @@ async function entriesOf(file: OfficePackage, instruction: string, clauses: Clau
   }
   const ownLevel = /\\u\b/i.test(instruction) ? await headingLevels(file) : () => null;
   const listed = paragraphs.flatMap((paragraph) => {
-    const own = ownLevel(paragraph) ?? 0;
-    const level = levels.get(styleOf(paragraph)) ?? (own >= Number(least) && own <= Number(most) ? own : 0);
+    const [style, own] = [styleOf(paragraph), ownLevel(paragraph)];
+    const ofHeading = own === null ? headings.get(style) : own >= Number(least) && own <= Number(most) && own;
+    const level = levels.get(style) ?? ofHeading;
     return level ? [{ paragraph, level }] : [];
   });
   const styles = new Map<number, string | undefined>();

@@ -11,11 +11,11 @@ import { isOn } from "../templates/paragraphs.ts";
 import { markEnd, markLike, type Tracking } from "../templates/tracked-changes.ts";
 import { childOf, childrenOf, MAIN } from "./blocks.ts";
 import { isEmptyLine } from "./captions.ts";
+import { sizesIn } from "./dressed-paragraphs.ts";
 import { sizeOf, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
 import { roomAt, widthAt } from "./fitted-blocks.ts";
 import { type Figure, figuresIn, runsTextRound } from "./floats.ts";
 import { sectionIn } from "./kept-sections.ts";
-import { sizesIn } from "./look-of-text.ts";
 import { framesIn, hasText, textOf } from "./pictures.ts";
 
 const TWIPS_PER_POINT = 20;
