@@ -42,7 +42,7 @@ export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
   if (needsWord(manuscript))
     throw refusal(
       "NEEDS_WORD",
-      "Formulas, columns, pinyin above its characters, pictures in tables, tables of three lines, a spacing of the lines, a table of contents, books and 公文 are set by make_docx. Convert its file with convert_document.",
+      "Formulas, columns, pinyin above its characters, pictures in tables or lines, tables of three lines, a spacing of the lines, a table of contents, books and 公文 are set by make_docx. Convert its file with convert_document.",
     );
   const output = call.output(".pdf");
   const { title, author, page, text } = manuscript;

@@ -9,6 +9,7 @@ import { isLeft } from "../word/changed-figures.ts";
 import { clauseNumbersIn, GONE, MAIN } from "../word/clause-numbers.ts";
 import { kindOfNumber, wordsBehindNumber } from "../word/clause-rows.ts";
 import { isFloating } from "../word/exchanged-pictures.ts";
+import { standsAboveItsLine } from "../word/floats.ts";
 import { isInFile } from "../word/marks-in-text.ts";
 import { linesIn, rowsOf } from "../word/pictures.ts";
 import { removeEmptied } from "./clauses.ts";
@@ -107,6 +108,9 @@ function isBesideGone(place: Place, hasLeft: (line: Line) => boolean): boolean {
   return (!isInLine || mayBeOfNext(place)) && hasLeftAt(next) && !isPart(lines[next]);
 }
 
+const hasLeftAbove = ({ lines, at }: Place, hasLeft: (line: Line) => boolean): boolean =>
+  lines[at - 1] !== undefined && hasLeft(lines[at - 1] as Line);
+
 function takeOut(paragraph: Element, pictures: readonly Element[], tracking: Tracking | null): void {
   if (!tracking) {
     remove(...pictures.map((one) => nearest(one, ["AlternateContent"]) ?? one));
@@ -151,11 +155,11 @@ interface Settled {
 
 /**
  * To be called before a change of the `file`. Its answer after that takes out the pictures that plainly belonged to texts which have
- * gone, and names the others beside such texts.
+ * gone, and names the others beside such texts. Told which `mayBeMeant`, it only names these.
  */
 export async function watchFiguresBeside(
   file: OfficePackage,
-): Promise<(tracking: Tracking | null) => Settled> {
+): Promise<(tracking: Tracking | null, mayBeMeant?: (picture: Element) => boolean) => Settled> {
   const bodies = file.has(MAIN) ? elementsIn(await file.part(MAIN), "body") : [];
   const pictures = new Map<Element, Element[]>();
   for (const one of namesIn(bodies).values()) {
@@ -184,15 +188,18 @@ export async function watchFiguresBeside(
     return undefined;
   };
   const places = new Map([...pictures.keys()].map((one) => [one, placeOf(one)]));
-  return (tracking) => {
+  return (tracking, mayBeMeant) => {
     const { isGone, hasLeft } = compare(bodies, textBefore);
     const left = new Map<Element, Place>();
     for (const [paragraph, place] of places) {
-      const standing = pictures.get(paragraph)?.filter(isLeft) ?? [];
+      const standing =
+        pictures.get(paragraph)?.filter((one) => isLeft(one) && (mayBeMeant?.(one) ?? true)) ?? [];
       if (!place || !standing.length) continue;
-      const isKept = standing.some((one) => keptPictures.has(one));
+      const isKept = mayBeMeant !== undefined || standing.some((one) => keptPictures.has(one));
       if (!isKept && isPlain(place, isGone)) takeOut(paragraph, standing, tracking);
       else if (isBesideGone(place, hasLeft)) for (const one of standing) left.set(one, place);
+      else if (hasLeftAbove(place, hasLeft))
+        for (const one of standing.filter(standsAboveItsLine)) left.set(one, place);
     }
     const figuresLeft = [...namesIn(bodies)].flatMap(([name, one]): FigureLeft[] => {
       const place = left.get(one);

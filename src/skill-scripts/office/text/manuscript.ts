@@ -38,6 +38,7 @@ import { captionIn, NAME_OF_FIGURE, SENTENCE_END } from "../word/captions.ts";
 import { lookOfLines, lookOfTag } from "./colours.ts";
 import { emphasis } from "./emphasis.ts";
 import { type LetteredList, letteredPoints } from "./lettered-points.ts";
+import { isShown, picturesAmongWords, withPicturesFitted } from "./pictures-among-words.ts";
 import { CELL_PADDING_POINTS, listIndentOf, TYPE_SCALE, WRITTEN_ROW_POINTS } from "./type-scale.ts";
 
 export interface Span {
@@ -267,7 +268,8 @@ const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;
 
 /** As the extracted text names one, with its description. */
-const OLD_PICTURE = /^\[(?:(No picture)|Picture(?:: (?:[^[\]\n]|\[[^[\]\n]*\])+)?)\](?![([])/;
+const OLD_PICTURE =
+  /^\[(?:(No picture)|Picture(?:: (?:[^[\]\n]|\[[^[\]\n]*\])+)?)\](?!\(|\[(?!(?:No p|P)icture))/;
 
 /** A line that names an old table, or a picture by its number, as `replace_text.cjs` reads them. In a new text it is words. */
 export const NAME_ALONE = /^[^\S\n]*\[(?:Table(?: \d+)?|Picture \d+)\][^\S\n]*$/m;
@@ -901,9 +903,7 @@ function isLetteredBelowItem(tokens: readonly Token[], index: number): boolean {
 const goingOn = (block: Block, itemLevel: number): Block =>
   block.kind === "paragraph" || block.kind === "picture" ? { itemLevel, ...block } : block;
 
-const isShown = ({ type }: Token) => type === "image" || type === "oldPicture";
-
-/** Pictures on a line of their own stand between the lines around it, in their order. Others follow the text. */
+/** Pictures on a line of their own stand between the lines around it, in their order. Of others, some follow the text. */
 async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise<Block[]> {
   const parts: Token[][] = [[]];
   for (let from = 0; from < tokens.length; ) {
@@ -925,7 +925,10 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
   for (const [index, part] of parts.entries()) {
     const isLine = index % 2 === 1;
     // The line ends beside a picture belong to neither text.
-    const words = isLine ? [] : part.filter(({ type }) => type !== "image");
+    const inWords = isLine ? new Set() : picturesAmongWords(part);
+    for (const token of part)
+      if (inWords.has(token)) Object.assign(token, { picture: await pictureOf(token, load) });
+    const words = isLine ? [] : part.filter((token) => token.type !== "image" || inWords.has(token));
     const spans = spansOf(words).map((span, place, { length }) => {
       const text = index > 0 && place === 0 ? span.text.replace(/^\n/, "") : span.text;
       const isEnd = index < parts.length - 1 && place === length - 1;
@@ -939,7 +942,7 @@ async function paragraphOf(tokens: readonly Token[], load: LoadPicture): Promise
       });
     let before: PictureBlock | null = null;
     for (const token of part as readonly MarkedToken[])
-      if (token.type === "image") {
+      if (token.type === "image" && !inWords.has(token)) {
         const spans = spansOf(token.tokens);
         const caption = plainText(spans);
         const isBeside: boolean = isLine && before?.caption === "" && !caption;
@@ -1266,7 +1269,10 @@ export const fittedToPage = (
       rowsOfKinds.set(kindOf(block), [...(rowsOfKinds.get(kindOf(block)) ?? []), ...block.rows]);
   const fits = new Map<string, ReturnType<typeof fitOfKind>>();
   return blocks.map((block) => {
-    if (block.kind !== "table") return withFittedLine(block, acrossPage);
+    if (block.kind !== "table") {
+      const line = withFittedLine(block, acrossPage);
+      return "spans" in line ? { ...line, spans: withPicturesFitted(line.spans, width, size) } : line;
+    }
     const kind = kindOf(block);
     const fit = fits.get(kind) ?? fitOfKind(block, rowsOfKinds.get(kind) ?? [], { size, width, tables });
     fits.set(kind, fit);

@@ -47,6 +47,7 @@ function roomOn(section: Element): Room {
     gap: gapOf(columns),
     left: marginOf(section, "left"),
     right: marginOf(section, "right"),
+    top: marginOf(section, "top"),
   };
 }
 

@@ -18,6 +18,7 @@ export interface Room {
   readonly gap: number;
   readonly left: number;
   readonly right: number;
+  readonly top: number;
 }
 
 /** In twips, from the left of the text, and from the top of the paragraph. */
@@ -61,12 +62,16 @@ function leftOf(name: string, width: number, from: string, { across, left, right
   return share * ((from === "margin" ? across : room.width) - width);
 }
 
-export function floatOf(anchor: Element, room: Room): Omit<Float, "paragraph"> | null {
+const downFrom = (anchor: Element) => childOf(anchor, "positionV")?.getAttribute("relativeFrom") ?? "";
+
+export const floatOf = (anchor: Element, room: Room): Omit<Float, "paragraph"> | null =>
+  /^(?:paragraph|line)$/.test(downFrom(anchor)) ? anchoredAt(anchor, room) : null;
+
+function anchoredAt(anchor: Element, room: Room): Omit<Float, "paragraph"> | null {
   const [horizontal, vertical] = [childOf(anchor, "positionH"), childOf(anchor, "positionV")];
   const extent = childOf(anchor, "extent");
   const from = horizontal?.getAttribute("relativeFrom") ?? "";
-  const isOfText = /^(?:paragraph|line)$/.test(vertical?.getAttribute("relativeFrom") ?? "");
-  if (!horizontal || !vertical || !extent || !isOfText || !/^(?:column|margin|page)$/.test(from)) return null;
+  if (!horizontal || !vertical || !extent || !/^(?:column|margin|page)$/.test(from)) return null;
   const [offset, align] = [childOf(horizontal, "posOffset"), childOf(horizontal, "align")];
   const down = childOf(vertical, "posOffset");
   if (!offset && !align) return null;
@@ -129,6 +134,35 @@ function oldFloatOf(shape: Element, room: Room): Omit<Float, "paragraph"> | null
       );
     },
   };
+}
+
+/** Whether it stands beside the lines above the one that it hangs in. */
+export function standsAboveItsLine(frame: Element): boolean {
+  const anchor = childOf(frame, "anchor");
+  const [vertical, extent] = ["positionV", "extent"].map((name) => anchor && childOf(anchor, name));
+  if (!anchor || !vertical || !/^(?:paragraph|line)$/.test(downFrom(anchor))) return false;
+  const down = Number(childOf(vertical, "posOffset")?.textContent ?? 0);
+  return down < -Number(extent?.getAttribute("cy")) / 2;
+}
+
+interface PlaceBesideText extends Place {
+  /** To a place among the lines of the page, where it stays while they move. */
+  readonly isPinned: boolean;
+}
+
+/** Null for what stands elsewhere on the page, such as at its foot. */
+export function placeBesideText(frame: Element, room: Room): PlaceBesideText | null {
+  const anchor = childOf(frame, "anchor");
+  if (!anchor) {
+    const [old] = childrenOf(frame).flatMap((one) => oldFloatOf(one, room) ?? []);
+    return old ? { ...old, isPinned: false } : null;
+  }
+  const [place, from] = [anchoredAt(anchor, room), downFrom(anchor)];
+  if (!place || floatOf(anchor, room)) return place && { ...place, isPinned: false };
+  const isAligned = elementsIn(childOf(anchor, "positionV") ?? anchor, "align").length > 0;
+  const middle = place.top + place.height / 2 - (from === "page" ? room.top : 0);
+  const isAmongLines = isAligned ? from === "margin" : middle > 0 && middle < room.height;
+  return isAmongLines && ["page", "margin"].includes(from) ? { ...place, isPinned: true } : null;
 }
 
 /** In a table, something stands beside the text of its cell. */

@@ -635,7 +635,7 @@ test.each([
         /<w:p><w:pPr><w:pStyle w:val="Caption".*?<\/w:p>/s,
         "<w:p><w:r><w:drawing><wp:anchor><w:txbxContent>$&</w:txbxContent></wp:anchor></w:drawing></w:r></w:p>",
       ),
-    /^Again\.Figure 1: Old.*Figure 2: New$/,
+    /^Again\.Figure 1: New.*Figure 2: Old/,
   ],
 ])("a new figure stands there once, and whole, where the old caption stood %s", async (_, by, text) => {
   const { make, change, part, pictures } = desk({

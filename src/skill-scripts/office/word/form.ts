@@ -9,7 +9,7 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { copyProperties, declareType, dropLeftovers, linksOf, targetOf } from "../package-links.ts";
 import { isSamePicture } from "../picture.ts";
-import { nearest } from "../templates/paragraphs.ts";
+import { nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, plainText, textWidthOf } from "../text/manuscript.ts";
 import { alignAnnexLists, partTitles, setAnnexes } from "./annexes.ts";
 import {
@@ -50,19 +50,19 @@ import {
 } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder } from "./figure-units.ts";
+import {
+  floatsOfText,
+  framesThatStay,
+  keepFloating,
+  outerFrame,
+  type StayingFrames,
+} from "./floating-frames.ts";
 import { linesTogether, partFromTableAbove, setApart } from "./gaps-of-text.ts";
 import { headingsByHand } from "./headings-by-hand.ts";
 import { isImprint } from "./imprint.ts";
 import { keepFields } from "./kept-fields.ts";
 import { keepFigures } from "./kept-figures.ts";
-import {
-  isPageBreakAlone,
-  keepBreaks,
-  keepFloating,
-  keepSections,
-  mainSection,
-  partFromEnd,
-} from "./kept-sections.ts";
+import { isPageBreakAlone, keepBreaks, keepSections, mainSection, partFromEnd } from "./kept-sections.ts";
 import {
   applyLook,
   askedFace,
@@ -104,7 +104,7 @@ import { dropUnmarkedNotes, hasEndnotesAlone, makeEndnotes } from "./notes.ts";
 import { setLikeOthers } from "./numbered-formulas.ts";
 import { bringOldPictures, refuseNamesAlone } from "./old-pictures.ts";
 import { numberAsBefore } from "./own-numbers.ts";
-import { linesIn, picturesIn } from "./pictures.ts";
+import { framesIn, linesIn, linesInBoxes, picturesIn } from "./pictures.ts";
 import { setBesideText } from "./pictures-beside-text.ts";
 import {
   endsOf,
@@ -132,6 +132,18 @@ const figureIn = (block: Element): string =>
       .filter((box) => !nearest(box, ["Fallback"]))
       .map(({ textContent }) => textContent),
   ].join(" ");
+
+/** With the figures that floated beside these words. */
+function wordsGoing(block: Element, staying: StayingFrames): string {
+  const floating = floatsOfText(block, staying);
+  if (!textOf(block).trim() || block.localName !== "p") return seenIn(block);
+  const figures = picturesIn(block).map(outerFrame);
+  const shown = floating.flatMap((one) => [
+    ...(figures.includes(one) ? [OLD_PICTURE] : []),
+    ...linesInBoxes(one),
+  ]);
+  return [seenIn(block), ...shown].join(" ");
+}
 
 async function stylesNamed(form: OfficePackage, name: RegExp): Promise<(string | null)[]> {
   const styles = elementsIn(await form.part("word/styles.xml"), "style");
@@ -194,15 +206,19 @@ export async function renewContents(form: OfficePackage, blocks: Manuscript["blo
   return old.length > 0;
 }
 
-/**
- * Answers what it left out of the template's text, which new lines it took for captions, and what the head above the title still
- * says, for the agent to see.
- */
-export async function putInto(
-  form: OfficePackage,
-  made: OfficePackage,
-  whole: Manuscript,
-): Promise<{ leftOut: string[]; captions: readonly string[]; letterhead: readonly string[] }> {
+interface Put {
+  /** Of the template's text. */
+  readonly leftOut: string[];
+  /** The new lines that it took for such. */
+  readonly captions: readonly string[];
+  /** What the head above the title still says. */
+  readonly letterhead: readonly string[];
+  /** Whether a picture that is still there may have belonged to what is left out. */
+  readonly mayBeOfOldText: (picture: Element) => boolean;
+}
+
+/** Answers what the agent has to see. */
+export async function putInto(form: OfficePackage, made: OfficePackage, whole: Manuscript): Promise<Put> {
   const [document, source] = [await form.part(MAIN), await made.part(MAIN)];
   const body = bodyOf(document);
   refuseNamesAlone(whole.blocks);
@@ -227,7 +243,7 @@ export async function putInto(
     );
     numberDrawings(document);
     await forgetOldText(form, document);
-    return { leftOut: goneAtEnd, captions: [], letterhead: [] };
+    return { leftOut: goneAtEnd, captions: [], letterhead: [], mayBeOfOldText: () => false };
   }
   const manuscript = exchanged?.others ? { ...whole, blocks: exchanged.others } : whole;
   const section = mainSection(body);
@@ -253,17 +269,26 @@ export async function putInto(
   // One line may hold the place of the figure, or several that of an old one.
   if (isFigureAtOnePlace(manuscript) && lines.some((one) => !unitOf(line).includes(one)))
     throw figureAtOnePlace(manuscript);
+  const numbered = await numberedStyles(form);
+  const framesStaying = framesThatStay(
+    childrenOf(body).filter((block) => !figures.includes(block)),
+    (line) => isListed(line) || numbered.has(styleOf(line)),
+  );
+  const isShown = (block: Element) =>
+    textOf(block) || !isFloating(block) || floatsOfText(block, framesStaying).length > 0;
   const leftOut = new Map(
     replaced
-      .filter((block) => textOf(block) || !isFloating(block) || figures.includes(block))
-      .map((block) => [block, figures.includes(block) ? figureIn(block) : seenIn(block)] as const)
+      .filter(isShown)
+      .map(
+        (block) =>
+          [block, figures.includes(block) ? figureIn(block) : wordsGoing(block, framesStaying)] as const,
+      )
       .filter(([, words]) => words),
   );
   const isPart = await hasChaptersAround(form, manuscript);
   const isInPlaceOfWords = replaced.some(textOf);
   const isAdded = isPart && !isInPlaceOfWords;
   const isWithEndnotes = hasEndnotesAlone(document);
-  const numbered = await numberedStyles(form);
   const isSection = (one: Element | undefined) => one !== undefined && isSectionOf(styles)(styleOf(one));
   const isOfChapter = isPart && [neighbours[0], ...replaced].some(isSection);
   const linesThere = isInPlaceOfWords ? replaced : neighbours;
@@ -428,7 +453,10 @@ export async function putInto(
   const staying = new Set([...kept.gone.keys()].flatMap(picturesIn));
   const brought = bringOldPictures(
     fresh,
-    pictures.filter((one) => isInFile(one) && !staying.has(one)),
+    distinct(pictures.map(outerFrame)).filter(
+      (one) => isInFile(one) && !staying.has(one) && framesStaying.get(one) !== "page",
+    ),
+    (one) => framesStaying.has(one),
     manuscript.page.height,
   );
   const again = new Set(fresh.flatMap((one) => [one, ...linesIn(one)]).map(textOf));
@@ -445,10 +473,7 @@ export async function putInto(
     if (kept.gone.has(block)) return kept.ends.get(block) ?? [];
     return brought.gone.has(block) ? [] : block;
   });
-  keepFloating(
-    gone.filter((block) => !figures.includes(block)),
-    standing[0],
-  );
+  keepFloating(gone, standing.length ? standing : neighbours.flatMap((one) => one ?? []), framesStaying);
   const hasFront = Boolean(manuscript.after || manuscript.contents);
   if (section) keepSections(body, section, { replaced: gone, copies: standing, hasFront });
   remove(...gone);
@@ -484,10 +509,18 @@ export async function putInto(
     ...[...leftOut].map(([block, words]) => shortened(kept.gone.get(block) ?? words)),
     ...goneAtEnd,
   ];
+  const broughtAlong = new Set([...staying, ...[...brought.gone.keys()].flatMap(picturesIn)]);
   return {
     leftOut: wordsGone.filter(Boolean).slice(0, 40),
     captions,
     letterhead: letterhead.map((line) => shortened(textOf(line).trim())).filter(Boolean),
+    mayBeOfOldText(picture) {
+      const frame = outerFrame(picture);
+      if (broughtAlong.has(picture)) return false;
+      const isOfFigure = () =>
+        unitOf(childrenOf(body).find((one) => framesIn(one).includes(frame))).some(textOf);
+      return framesStaying.get(frame) === "unknown" || !(framesStaying.has(frame) || isWhole || isOfFigure());
+    },
   };
 }
 
@@ -499,7 +532,7 @@ export async function wordsKept(form: OfficePackage): Promise<string[]> {
   const lines = [...parts, ...boxes]
     .flatMap((one) => elementsIn(one, "p"))
     .filter((one) => !nearest(one, ["Fallback"]) && !elementsIn(one, "p").length)
-    .map((one) => shortened(textOf(one).trim()));
+    .map((one) => shortened(textOfParagraph(one).trim()));
   return distinct(lines.filter((line) => /\p{L}/u.test(line))).slice(0, 40);
 }
 

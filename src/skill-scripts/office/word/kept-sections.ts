@@ -1,4 +1,4 @@
-/* A new text gets the pages, headers and floating boxes of the one whose place it takes. */
+/* A new text gets the pages and headers of the one whose place it takes. */
 import type { Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { beginPage } from "../templates/new-pages.ts";
@@ -71,26 +71,6 @@ export function keepBreaks(
     else remove(...elementsIn(first, "pageBreakBefore"));
   }
   if (endsWithBreak && needsBreak) breakPageAbove(below);
-}
-
-/** Sender, logo and fold marks often float beside the first paragraph. */
-export function keepFloating(replaced: readonly Element[], first: Element | undefined): void {
-  const home = first && (first.localName === "p" ? first : elementsIn(first, "p")[0]);
-  if (!home) return;
-  const runs = replaced
-    .flatMap((block) => elementsIn(block, "anchor"))
-    .flatMap((anchor) => runAround(anchor) ?? []);
-  for (const run of new Set(runs)) {
-    remove(...elementsIn(run, "t").filter((text) => text.parentNode === run));
-    home.appendChild(run);
-  }
-}
-
-function runAround(element: Element): Element | null {
-  let found: Element | null = null;
-  for (let parent = element.parentNode; parent; parent = parent.parentNode)
-    if (parent.localName === "r") found = parent as Element;
-  return found;
 }
 
 /**

@@ -46,6 +46,7 @@ import { COLOURS, hasChinese, textWidth } from "../look.ts";
 import { officeCommand, writeMade } from "../office-call.ts";
 import { elementLike, elementsIn, OfficePackage } from "../office-package.ts";
 import { fitInto } from "../picture.ts";
+import { watchFiguresBeside } from "../templates/figures-beside-text.ts";
 import { CHANGED } from "../templates/moved-blocks.ts";
 import { numbersWithBlanks, rangesThatFall } from "../templates/numbers-turned.ts";
 import { setText, textOfParagraph } from "../templates/paragraphs.ts";
@@ -195,7 +196,9 @@ export const makeWordDocument = officeCommand(
     const setPages = await watchChapterPages(form);
     const keepFiguresApart = await watchRoomBelowFigures(form);
     const nameUsersWords = watchUsersWords(output, await form.part("word/document.xml"));
-    const { leftOut, captions, letterhead } = await putInto(form, made, fitted);
+    const settleFigures = await watchFiguresBeside(form);
+    const { leftOut, captions, letterhead, mayBeOfOldText } = await putInto(form, made, fitted);
+    const { figuresLeft } = settleFigures(null, mayBeOfOldText);
     const clauses = await numberClauses();
     const pages = await setPages(manuscript.newPages === "none");
     countSecondLines(await form.part("word/document.xml"));
@@ -220,6 +223,7 @@ export const makeWordDocument = officeCommand(
       ...written,
       words: await wordsIn(form),
       leftOut,
+      ...(figuresLeft.length > 0 && { figuresLeft }),
       ...(captions.length > 0 && { captions }),
       ...(keptFromTemplate.length > 0 && { keptFromTemplate }),
       ...nameUsersWords(text, isWithinText),
@@ -1144,8 +1148,8 @@ function paragraph(
             data,
             transformation: fitInto(
               picture,
-              Math.min(picture.width, width),
-              picture.isSized ? picture.height : width,
+              Math.min(picture.width, width || picture.width),
+              picture.isSized || !width ? picture.height : width,
             ),
           }),
         ];

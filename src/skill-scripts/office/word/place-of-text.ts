@@ -7,7 +7,6 @@ import { emptySectionBelow } from "../templates/room-for-answers.ts";
 import { type Manuscript, type Place, plainText } from "../text/manuscript.ts";
 import { childrenOf, joined, piecesOf, shortened, textOf } from "./blocks.ts";
 import { CAPTION, captionIn, isPicture, isSequence, isThing, NO_PICTURE, OLD_PICTURE } from "./captions.ts";
-import { isFloating } from "./exchanged-pictures.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder, unitsOf } from "./figure-units.ts";
 import { breakAtEnd, hasBreak, sectionIn } from "./kept-sections.ts";
@@ -301,11 +300,8 @@ export function placeIn(
     lastOfPages: isOnPagesAbove && endOfPages === last ? lineOfEnd : undefined,
     replaced: blocks.slice(from, to),
     figures,
-    /** All between the two lines, but for those that float beside the text. */
-    pictures: blocks
-      .slice(above + 1, below < 0 ? undefined : below)
-      .filter((block) => !isFloating(block) || figures.includes(block))
-      .flatMap(picturesIn),
+    /** All between the two lines. */
+    pictures: blocks.slice(above + 1, below < 0 ? undefined : below).flatMap(picturesIn),
     neighbours: [blocks[above], blocks[below]],
     unitOf: unitFinder(blocks, units),
   };
