@@ -24,7 +24,8 @@ let latest: { readonly root: string; readonly at: number; readonly open: Promise
 
 /**
  * Tells of a file's real path whether a program has it open for writing: were the file replaced, that program would go on
- * writing into one that has no name any more. Looks at all processes once, whatever the number of files.
+ * writing into one that has no name any more. A folder is in use with any of its files. Looks at all processes once, whatever
+ * the number of files.
  */
 export async function findFilesInUse(folder: string): Promise<(file: string) => boolean> {
   const root = realPathOf(folder);
@@ -38,7 +39,11 @@ export async function findFilesInUse(folder: string): Promise<(file: string) => 
   return (file) => {
     const database = databaseOf(file);
     const shared = unlessGone(() => statSync(`${database}-shm`).ino);
-    return ["", ...COMPANIONS].some((one) => open.written.has(database + one)) || open.locked.has(shared);
+    return (
+      ["", ...COMPANIONS].some((one) => open.written.has(database + one)) ||
+      [...open.written].some((one) => isFolderOrInside(file, one)) ||
+      open.locked.has(shared)
+    );
   };
 }
 

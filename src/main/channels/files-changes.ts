@@ -28,7 +28,7 @@ export interface FileChangeChannelContext extends ChannelContext {
   readonly fileChanges: TurnFileChanges;
   readonly fileVerdicts: FileVerdicts;
   /** Null where no versions can be kept. */
-  readonly workspaceVersionService: Pick<WorkspaceVersionService, "keepBeforeReject"> | null;
+  readonly workspaceVersionService: Pick<WorkspaceVersionService, "keepBeforeReject" | "wouldKeep"> | null;
 }
 
 const FILE_IN_USE = "FILE_IN_USE";
@@ -72,7 +72,7 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
       return { ok: true };
     } catch (error) {
       const refused = { ok: false, error: errorMessage(error) } as const;
-      noteInUse(context, sessionId, [{ filePath, ...refused }]);
+      noteStaying(context, sessionId, [{ filePath, ...refused }]);
       return refused;
     }
   });
@@ -91,7 +91,11 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
   const several = fields({ sessionId: text, filePaths: z.array(text), turnId: optionalText });
   serve(channels, members.foreseeReject, [several]).with(async ({ sessionId, filePaths, turnId }) => {
     const trial = { ...(await withinWorkspace(context, sessionId)), turnId, isTrial: true };
-    const results = await fileChanges.rejectChanges(sessionId, filePaths, trial);
+    const isUnkept = tellingUnkept(
+      await foreseeKept(context, sessionId, filePaths),
+      openIn(sessionId, filePaths),
+    );
+    const results = (await fileChanges.rejectChanges(sessionId, filePaths, trial)).map(isUnkept);
     const unclear = filePaths.length > 1 ? fileChanges.countUnclear(sessionId) : 0;
     return { ok: results.every(({ ok }) => ok), results, unclear };
   });
@@ -99,15 +103,14 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     const kept = await keepPresentFiles(context, sessionId, filePaths);
     const within = await withinWorkspace(context, sessionId, kept);
     const tell = tellingTakenBack(context, sessionId, openIn(sessionId, filePaths));
-    const isUnkept = (file: string) => existsSync(file) && !kept?.isKept(realPathOf(file));
-    const unkept = new Set(filePaths.filter(isUnkept));
+    const isUnkept = tellingUnkept(kept, openIn(sessionId, filePaths));
     const whole = filePaths.length > 1 ? turnsWithin(sessionId, filePaths, turnId) : [];
-    const results = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
-    for (const file of results) if (file.ok && unkept.has(file.filePath)) file.isUnkept = true;
+    const rejected = await fileChanges.rejectChanges(sessionId, filePaths, { ...within, turnId });
+    const results = rejected.map(isUnkept);
     tell(results);
     if (results.every(({ ok }) => ok))
       await movePrivateBack(workspaceOf(context, sessionId) ?? "", sessionId, whole);
-    noteInUse(context, sessionId, results);
+    noteStaying(context, sessionId, results);
     return { ok: results.every(({ ok }) => ok), results, ...(kept && { revision: kept.revision }) };
   });
   const revert = async (sessionId: string, turnId: string, { isTrial = false, kept }: Reverting) =>
@@ -121,7 +124,10 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
       },
     });
   serve(channels, members.foreseeRevert, oneTurn).with(async ({ sessionId, turnId }) => {
-    const results = await revert(sessionId, turnId, { isTrial: true });
+    const foreseen = await revert(sessionId, turnId, { isTrial: true });
+    const changes = recordWithChanges(context, sessionId, turnId)?.fileChanges ?? [];
+    const files = foreseen.map(({ filePath }) => filePath);
+    const results = foreseen.map(tellingUnkept(await foreseeKept(context, sessionId, files), changes));
     return { ok: results.every(({ ok }) => ok), results };
   });
   serve(channels, members.revertTurn, oneTurn).with(async ({ sessionId, turnId }) => {
@@ -130,7 +136,7 @@ export function registerFileChangeChannels(context: FileChangeChannelContext): v
     const tell = tellingTakenBack(context, sessionId, changes);
     const results = await revert(sessionId, turnId, { kept });
     tell(results);
-    noteInUse(context, sessionId, results);
+    noteStaying(context, sessionId, results);
     const failed = results.filter(({ ok }) => !ok);
     if (results.length === 0) return { ok: false, error: "NOTHING_TO_REVERT", results, failed };
     return { ok: failed.length === 0, results, failed };
@@ -171,14 +177,16 @@ const doneOf = (results: readonly RevertedFile[]): string[] =>
   results.filter(({ ok }) => ok).map(({ filePath }) => filePath);
 
 /** Of these the model would think that they went back with the others. */
-function noteInUse(
+function noteStaying(
   context: FileChangeChannelContext,
   sessionId: string,
   results: readonly RevertedFile[],
 ): void {
-  const files = results.filter(({ error }) => error === FILE_IN_USE).map(({ filePath }) => filePath);
   const folder = workspaceOf(context, sessionId) ?? "";
-  context.fileVerdicts.add({ kind: "in_use", sessionId, folder, files });
+  const filesWith = (code: string) =>
+    results.flatMap(({ filePath, error }) => (error === code ? filePath : []));
+  context.fileVerdicts.add({ kind: "in_use", sessionId, folder, files: filesWith(FILE_IN_USE) });
+  context.fileVerdicts.add({ kind: "with_folder", sessionId, folder, files: filesWith("FOLDER_STAYS") });
 }
 
 const workspaceOf = ({ sessions, projects }: ChannelContext, sessionId: string): string | undefined =>
@@ -203,6 +211,39 @@ async function keepPresentFiles(
     getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error));
     return undefined;
   }
+}
+
+/** The same for the question before. */
+async function foreseeKept(
+  context: FileChangeChannelContext,
+  sessionId: string,
+  files: readonly string[],
+): Promise<Kept | undefined> {
+  const folder = workspaceOf(context, sessionId);
+  if (!folder || !context.workspaceVersionService) return undefined;
+  try {
+    return { isKept: await context.workspaceVersionService.wouldKeep(folder, files.map(realPathOf)) };
+  } catch (error) {
+    getLogger("file-changes").warn("no version of %s: %s", folder, errorMessage(error));
+    return undefined;
+  }
+}
+
+type Kept = Pick<KeptBeforeReject, "isKept">;
+
+/** Asked before anything goes. Marks the files that no version has as they are then, but for those that only move back. */
+function tellingUnkept(
+  kept: Kept | undefined,
+  changes: readonly Pick<FileChange, "filePath" | "movedFrom" | "status">[],
+): (result: RevertedFile) => RevertedFile {
+  const onlyMoved = changes.filter(({ movedFrom, status }) => movedFrom && status === "added");
+  const unkept = new Set(
+    changes.flatMap(({ filePath }) =>
+      existsSync(filePath) && !kept?.isKept(realPathOf(filePath)) ? filePath : [],
+    ),
+  );
+  for (const { filePath } of onlyMoved) unkept.delete(filePath);
+  return (result) => (result.ok && unkept.has(result.filePath) ? { ...result, isUnkept: true } : result);
 }
 
 const recordWithChanges = ({ sessions }: ChannelContext, sessionId: string, turnId: string) =>

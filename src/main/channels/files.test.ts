@@ -11,8 +11,9 @@ import {
 import path from "node:path";
 import { pathToFileURL } from "node:url";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { assistantMembers as members } from "../../shared/channels/index.ts";
+import { assistantMembers as members, type RevertedFile } from "../../shared/channels/index.ts";
 import { openInOtherProgram } from "../../shared/testing/open-file.ts";
+import { recordChanges } from "../workspace/folder-fixture.ts";
 import { WorkspaceVersionService } from "../workspace/index.ts";
 import { registerFileChannels } from "./files.ts";
 import { ChannelBench } from "./workspaces-fixture.ts";
@@ -216,6 +217,18 @@ describe("judging what the agent wrote", () => {
   );
 });
 
+it("tells the model which files had to stay in a folder that it had moved", async () => {
+  const { fileChanges, fileVerdicts, sessions } = bench.context;
+  const id = sessions.activeSessionId ?? "";
+  const notes = file("plan/notes.txt", "one");
+  const results = [{ filePath: notes, ok: false, error: "FOLDER_STAYS" }];
+  vi.spyOn(fileChanges, "rejectChanges").mockResolvedValueOnce(results);
+  expect(await bench.ask(members.rejectChanges, id, [notes], null)).toMatchObject({ ok: false, results });
+  expect(fileVerdicts.toldSince(0, id, workspace)).toContain(
+    'wanted "plan/notes.txt" back as before, but the folder that you had moved could not go back whole',
+  );
+});
+
 it("moves files back outside of the workspace too, but through no link that has come since", async () => {
   const { fileChanges, sessions } = bench.context;
   const id = sessions.activeSessionId ?? "";
@@ -316,12 +329,60 @@ describe("with versions", () => {
     expect(read(note)).toBe("three days");
   });
 
-  it("says which rejected files no version has", async () => {
-    file("build/log.txt", "old");
-    const files = [change("t1", "build/log.txt", "new"), change("t1", "note.txt", "new")];
+  it("gives a renamed project its later name again with Undo, and all that no version has of it", async () => {
+    vi.stubEnv("TOVIX_HOME", bench.newFolder("home"));
+    const { sessions } = bench.context;
+    const id = sessions.activeSessionId ?? "";
+    const versions = new WorkspaceVersionService({
+      packFolder: () => "",
+      installPack: async () => undefined,
+    });
+    const fileChanges = recordChanges(workspace, versions);
+    Object.assign(bench.context, { workspaceVersionService: versions, fileChanges });
+    const [notes, packages] = [file("map/notes.txt", "one"), file("map/node_modules/qr.js", "one")];
+    const baseline = await versions.captureBaseline(workspace);
+    const [startedAt, command] = [Date.now(), { id: "mv", input: { command: "mv map plan" } }];
+    const turn = { sessionId: id, turnId: "t1", turnStartedAt: startedAt };
+    const end = await fileChanges.holdUnkept(workspace, [], { ...turn, ...command });
+    renameSync(path.join(workspace, "map"), path.join(workspace, "plan"));
+    await end();
+    const calls = [{ ...command, startedAt, endedAt: Date.now() }];
+    const work = { turnId: "t1", calls, baseline: () => baseline, names: () => true };
+    await fileChanges.takeFolderChanges(id, work);
+
+    const files = [path.join(workspace, "plan/notes.txt")];
+    const { revision } = await versions.keepBeforeReject(workspace, files);
+    const options = { resolvePath: (filePath: string) => filePath, discard: async () => undefined };
+    await fileChanges.rejectChanges(id, files, options);
+    expect([read(notes), read(packages)]).toEqual(["one", "one"]);
+    const projectId = sessions.findById(id)?.projectId ?? "";
+    const answer = await bench.ask(members.undoReject, projectId, revision, [
+      "plan/notes.txt",
+      "map/notes.txt",
+    ]);
+    expect(answer).toMatchObject({ ok: true });
+    expect(
+      ["map", "plan/notes.txt", "plan/node_modules/qr.js"].map((name) =>
+        existsSync(path.join(workspace, name)),
+      ),
+    ).toEqual([...[false, true, true]]);
+  });
+
+  it("says before a reject which files no version has, and the same after it", async () => {
+    const names = ["build/log.txt", ".env.example", "note.txt", "list.txt"];
+    for (const name of names.slice(0, 3)) file(name, "old");
+    const files = names.map((name) => change("t1", name, "new"));
     const id = bench.context.sessions.activeSessionId ?? "";
+    const unkept = (results: readonly RevertedFile[]) =>
+      results.flatMap(({ filePath, isUnkept }) => (isUnkept ? path.relative(workspace, filePath) : []));
+    await bench.context.workspaceVersionService?.keepBeforeReject(workspace);
+    for (const turnId of ["t2", "t3"]) {
+      change(turnId, "note.txt", turnId);
+      const foreseen = await bench.ask(members.foreseeReject, id, files, null);
+      expect(unkept(foreseen.results), turnId).toEqual(names.slice(0, 2));
+    }
     const { results } = await bench.ask(members.rejectChanges, id, files, null);
-    expect(results.map(({ isUnkept }) => isUnkept)).toEqual([true, undefined]);
+    expect(unkept(results)).toEqual(names.slice(0, 2));
   });
 
   it("undoes a reject also after a whole turn went back and came again", async () => {

@@ -1,8 +1,9 @@
+import path from "node:path";
 import { z } from "zod";
 import { assistantMembers, type Refusal } from "../../shared/channels/index.ts";
 import { requestIn } from "../../shared/conversation/index.ts";
 import type { WorkspaceVersion } from "../../shared/records/index.ts";
-import { shorten } from "../../shared/values/index.ts";
+import { distinct, firstNames, shorten } from "../../shared/values/index.ts";
 import { errorCode, errorMessage, foldersOverlap, getLogger, redactSecrets } from "../base/index.ts";
 import { messageText } from "../store/index.ts";
 import {
@@ -31,7 +32,7 @@ export interface VersionChannelContext extends ChannelContext {
   /** Null where no versions can be kept. */
   readonly workspaceVersionService: WorkspaceVersions | null;
   readonly fileVerdicts: Pick<FileVerdicts, "add">;
-  readonly fileChanges: Pick<TurnFileChanges, "endRestored" | "isAsTakenBack">;
+  readonly fileChanges: Pick<TurnFileChanges, "bringFoldersAgain" | "endRestored" | "isAsTakenBack">;
 }
 
 const ERROR_CODE_MAX = 80;
@@ -88,9 +89,25 @@ export function registerVersionChannels(context: VersionChannelContext): void {
     isVersionId(revision.trim())
       ? versionChange(context, projectId, async (versions, folder) => {
           const begun = Date.now();
-          const answer = await versions.restore(folder, revision.trim(), files, isOthers);
+          let foldersAgain: readonly string[] = [];
+          const begin = async () => {
+            const places = files.map((file) => path.join(folder, file));
+            const again = await context.fileChanges.bringFoldersAgain(folder, places).catch((error) => {
+              const code = errorMessage(error) === "FILE_IN_USE" ? "FILE_IN_USE" : "FILE_CHANGED_SINCE";
+              throw new VersionFailure(code, { files: firstNames(files) }, error);
+            });
+            foldersAgain = again.folders;
+            // What had been deleted in such a folder has come back under its former name.
+            const moved = places.map((file) =>
+              path.relative(folder, again.placeOf(file)).replaceAll("\\", "/"),
+            );
+            return { files: distinct([...files, ...moved]), undo: again.undo };
+          };
+          const answer = await (isOthers
+            ? versions.restore(folder, revision.trim(), files, isOthers, begin)
+            : versions.restore(folder, revision.trim(), files));
           if (answer.ok) {
-            context.fileChanges.endRestored(folder, begun);
+            context.fileChanges.endRestored(folder, begun, foldersAgain);
             const { savedAt, inUse, files } = answer;
             context.fileVerdicts.add({ kind: "restored", folder, files: [...files], savedAt });
             context.fileVerdicts.add({ kind: "in_use", folder, files: inUse });

@@ -221,6 +221,8 @@ export interface CommandReading {
   readonly input: readonly unknown[];
   /** Those that are words of the command. */
   readonly files: readonly string[];
+  /** Where its words may lead, be there anything or not. */
+  readonly places: readonly string[];
   readonly onlyReads: boolean;
 }
 
@@ -228,7 +230,8 @@ export function readCommand(input: object, folder: string): CommandReading {
   const { pipelines, complete } = parseShellCommand(textOf(fieldsOf(input).command));
   const calls = pipelines.flat();
   const words = distinct(calls.flatMap((call) => call.words)).slice(0, MOST_SCRIPTS);
-  const files = words.map((word) => path.resolve(folder, word)).filter((file) => statOrNull(file)?.isFile());
+  const places = words.map((word) => path.resolve(folder, word));
+  const files = places.filter((file) => statOrNull(file)?.isFile());
   const scripts = files.flatMap((file) => {
     const size = statOrNull(file)?.size ?? 0;
     // To read one of the system's own, which have no size, may take for ever.
@@ -244,7 +247,7 @@ export function readCommand(input: object, folder: string): CommandReading {
     (isReader(words[0] ?? "") || EXTRACTION.test(words.join(" ")));
   return {
     input: [input, ...scripts],
-    files,
+    ...{ files, places },
     onlyReads: complete && calls.length > 0 && calls.every(onlyReads),
   };
 }

@@ -37,6 +37,8 @@ import type { RecordedChanges } from "./recorded-changes.ts";
 import {
   type ChangedOutside,
   type EndOfCommand,
+  findFolders,
+  findMovedFolders,
   MAYBE_OTHERS,
   type PlannedPush,
   type UnsentWork,
@@ -79,19 +81,24 @@ export class CommandChanges {
    * Around a command, as around a tool that writes: before it, what others have written is told apart from the turn's work,
    * and at its end what it has changed is recorded. Answers what ends this, and then tells the model what was lost.
    */
-  async hold(folder: string, places: readonly string[], starting: StartingCommand): Promise<EndOfCommand> {
+  async hold(folder: string, touched: readonly string[], starting: StartingCommand): Promise<EndOfCommand> {
     const { sessionId, turnId } = starting;
     const { makers } = this.#parts;
     const reading = readCommand(starting.input, folder);
     const { input } = reading;
     const files = reading.files.filter((file) => isInsideFolder(folder, file));
     const end = await this.#parts.order.enter({ ...reading, turnId, folder, files });
-    for (const place of places)
+    for (const place of touched)
       if (!isInsideFolder(folder, place)) this.#parts.records.foldersOf(sessionId, turnId).noteOutside(place);
     if (!reading.onlyReads) await this.#parts.byHand.whenKnown();
+    const places = {
+      named: reading.places,
+      outside: this.#parts.records.foldersOf(sessionId, turnId).outside,
+    };
+    const standing = reading.onlyReads ? undefined : findFolders(folder, places).catch(() => undefined);
     const letGo = await this.#parts.versions
-      .holdUnkept(folder, places, starting, {
-        othersOf: (touched) => this.#parts.others.take({ ...starting, folder }, touched),
+      .holdUnkept(folder, touched, starting, {
+        othersOf: (files) => this.#parts.others.take({ ...starting, folder }, files),
         mayBeOthers: (files) => this.#parts.others.mayHaveSaved({ ...starting, folder }, files),
         savedBeside: () => this.#parts.others.savedBeside({ ...starting, folder }),
         findTurnsWork: () => this.#parts.others.turnsWork({ ...starting, folder }),
@@ -119,6 +126,7 @@ export class CommandChanges {
       // What starts a job names its files too.
       beforeJobs: awaited.length > 0 ? new Map() : this.#parts.beforeJobs.untouched(),
     });
+    const foldersBefore = await standing;
     const before = new Map(this.#readableOf(starting).map((file) => [file, standsSince(file)]));
     return async (ended) => {
       const saved = this.#parts.versions.savedSince(folder, command.startedAt);
@@ -127,21 +135,23 @@ export class CommandChanges {
       command.endedAt = Date.now();
       command.jobsWrote = countWritten();
       this.#parts.others.keepFor(folder, turnId);
-      const taking = this.#parts.folders
-        .look(sessionId, folder, {
-          turnId,
-          calls: [command],
-          baseline: () => null,
-          names: (fileName) => namesFile(command, fileName),
-          isRunning: true,
-          saved,
-          newFiles,
-          hasRunAlone: (location) => {
-            const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder, location);
-            const isPossible = ran.includes(command) && mayHaveMade(command, location);
-            return isPossible && (isWorkOf(turnId, ran, location) || null);
-          },
-        })
+      const taking = this.#noteMovedFolders(command, foldersBefore, places)
+        .then(() =>
+          this.#parts.folders.look(sessionId, folder, {
+            turnId,
+            calls: [command],
+            baseline: () => null,
+            names: (fileName) => namesFile(command, fileName),
+            isRunning: true,
+            saved,
+            newFiles,
+            hasRunAlone: (location) => {
+              const ran = this.#parts.makers.commandsAt(lastChangeOf(location), folder, location);
+              const isPossible = ran.includes(command) && mayHaveMade(command, location);
+              return isPossible && (isWorkOf(turnId, ran, location) || null);
+            },
+          }),
+        )
         .catch((error) => {
           log.warn("the changes of a command are not recorded: %s", errorMessage(error));
           return [];
@@ -168,6 +178,15 @@ export class CommandChanges {
       const news = [lostOrInGit, beside, unsure, cut, lost, this.#tellTakenBack(folder, starting)];
       return news.filter(Boolean).join("\n");
     };
+  }
+
+  async #noteMovedFolders(
+    { sessionId, turnId, folder }: Command,
+    before: Awaited<ReturnType<typeof findFolders>> | undefined,
+    places: Parameters<typeof findFolders>[1],
+  ): Promise<void> {
+    const moved = before ? await findMovedFolders(folder, before, places) : [];
+    this.#parts.records.foldersOf(sessionId, turnId).noteMovedFolders(moved);
   }
 
   /** What the turn has changed and its commands may write again. Of texts, which may be thousands, the latest. */

@@ -57,7 +57,15 @@ export const isOpen = ({ isAccepted, isSettled }: Change): boolean => !isAccepte
 export type ChangeFacts = Pick<Change, "location" | "original" | "originalDigest" | "accepted"> &
   Pick<
     FileDiffEntry,
-    "turnId" | "firstTurnId" | "toolId" | "movedTo" | "movedFrom" | "outside" | "userWork" | "hasOthersLines"
+    | "turnId"
+    | "firstTurnId"
+    | "toolId"
+    | "movedTo"
+    | "movedFrom"
+    | "movedFolders"
+    | "outside"
+    | "userWork"
+    | "hasOthersLines"
   > & {
     /** What the shown lines are compared with; without it there are none. */
     readonly before: FileContent | undefined;

@@ -1,5 +1,14 @@
 import { createHash } from "node:crypto";
-import { lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import {
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import path from "node:path";
 import { errorCode, statOrNull, writeFileAtomic } from "../base/index.ts";
 import { dateBack, MAX_FILE_BYTES } from "./versions/index.ts";
@@ -78,11 +87,13 @@ const diskOf = (place: string): number | undefined =>
 
 /**
  * Moves a file or folder, with whatever was written to it since it was moved last. False where it is gone, its new place is taken,
- * or that lies on another disk.
+ * or that lies on another disk. An empty folder takes no place from another one.
  */
 export function moveToFree(from: string, to: string): boolean {
   const [file, other] = [from, to].map((place) => lstatSync(place, { throwIfNoEntry: false }));
-  if (!(file?.isFile() || file?.isDirectory()) || other) return false;
+  if (!(file?.isFile() || file?.isDirectory())) return false;
+  if (other && !(file.isDirectory() && other.isDirectory() && readdirSync(to).length === 0)) return false;
+  if (other) rmdirSync(to);
   mkdirSync(path.dirname(to), { recursive: true });
   try {
     renameSync(from, to);

@@ -10,7 +10,7 @@ import type { UnfinishedWork } from "./versions/index.ts";
 const verdictSchema = z.object({
   at: z.number(),
   /**
-   * "in_use" names what could not be taken back or restored, "in_stash" what a turn has left without some work,
+   * "in_use" names what could not be taken back or restored, "with_folder" what stays since its folder does, "in_stash" what a turn has left without some work,
    * "unfinished" the same for as long as git is in the middle of something, "in_conflict" where such work has come back
    * from a stash with conflicts, "cut_short" what a stopped command may have written in part, and "left" what turns have changed
    * that the conversation doesn't hold any more.
@@ -18,6 +18,7 @@ const verdictSchema = z.object({
   kind: z.enum([
     "taken_back",
     "in_use",
+    "with_folder",
     "in_stash",
     "in_conflict",
     "cut_short",
@@ -204,6 +205,8 @@ function describe(verdict: FileVerdict, turn = "Your turn"): string {
   if (kind === "brought_again") return `The user brought your changes to ${named} back in.`;
   if (kind === "in_use")
     return `The user wanted ${named} back as before, but a program or job that runs has these files open: they were left as they are.`;
+  if (kind === "with_folder")
+    return `The user wanted ${named} back as before, but the folder that you had moved could not go back whole: these files were left in it as they are.`;
   if (kind === "in_stash")
     return (
       `Your turn ended while open work in ${named} lay in a git stash. The user knows that, and sees these files without it. ` +

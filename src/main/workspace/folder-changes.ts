@@ -214,6 +214,7 @@ export class FolderChanges {
     };
     const rest = await findChangedFiles(this.#parts.versions, folder, {
       ...{ ...work, baseline, begun: folders.workedSince ?? startedAt, outside: folders.outside },
+      movedFolders: folders.movedFolders,
       ...{
         isUnknown,
         isRecorded: (location) => known.has(location),

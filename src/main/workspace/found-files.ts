@@ -2,7 +2,15 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import type { FileChange, WorkspaceVersionBaseline } from "../../shared/records/index.ts";
-import { decodeText, errorMessage, getLogger, isPlainText, statOrNull } from "../base/index.ts";
+import {
+  decodeText,
+  errorMessage,
+  getLogger,
+  isFolderOrInside,
+  isInsideFolder,
+  isPlainText,
+  statOrNull,
+} from "../base/index.ts";
 import { userFolders } from "../config/index.ts";
 import { findUsersParts, type MarkedChange, markChange, tellsOfPlace } from "./alike-changes.ts";
 import {
@@ -14,8 +22,15 @@ import {
   usersPartIn,
 } from "./changing-call.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
+import { placeIn as placeInFolder } from "./made-folders.ts";
 import { closestWork, othersWorkIn } from "./users-work.ts";
-import { MOMENT_MS, placeIn, type TouchedFile, type WorkspaceVersionService } from "./versions/index.ts";
+import {
+  MOMENT_MS,
+  type MovedFolder,
+  placeIn,
+  type TouchedFile,
+  type WorkspaceVersionService,
+} from "./versions/index.ts";
 
 export type VersionFiles = Pick<
   WorkspaceVersionService,
@@ -126,6 +141,8 @@ export interface Search extends EndedWork {
   readonly begun: number;
   /** The folders elsewhere in which its commands may have put something, with what had stood there before. */
   readonly outside?: ReadonlyMap<string, readonly string[]>;
+  /** Those that its commands have moved with all that they hold. */
+  readonly movedFolders?: readonly MovedFolder[];
   isUnknown(location: string): boolean;
   /** Told where something has brought back what the user had there. False where more has happened to the file since. */
   noteBack?(location: string, users: Buffer): boolean;
@@ -174,6 +191,7 @@ export async function findChangedFiles(
     isRunning = false,
     begun,
     outside = new Map(),
+    movedFolders = [],
     isUnknown,
     noteBack = () => true,
     compareAgain,
@@ -232,12 +250,29 @@ export async function findChangedFiles(
   /** Whoever has written to a renamed file since, the turn has given it its name. */
   const hasRenamed = (...places: readonly TouchedFile[]) =>
     places.some(callFor) && !places.some((one) => callFor(one) === null);
+  const isWithin = ({ from, to }: MovedFolder) => [from, to].every((place) => isInsideFolder(folder, place));
+  const movedWithin = movedFolders.filter(isWithin);
+  /** Where it stands in a folder that has left the workspace. */
+  const placeOutside = (location: string) =>
+    movedFolders
+      .flatMap((one) => (isWithin(one) ? [] : placeInFolder(one.to, one.from, location)))
+      .find((place) => place !== location && existsSync(place));
+  /** It stands in its folder still, which has moved, and versions leave it out there. */
+  const isWithFolder = ({ path: file, movedTo }: Pick<TouchedFile, "path" | "movedTo">) => {
+    const location = path.join(folder, file);
+    const places = movedWithin.map(({ from, to }) => placeInFolder(to, from, location));
+    const isThere = (place: string) =>
+      place !== location &&
+      existsSync(place) &&
+      !byPlace.has(path.relative(folder, place).replaceAll(path.sep, "/"));
+    return !movedTo && places.some(isThere) && !existsSync(location);
+  };
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
     const isKnownPair = isPaired(file) && isKnown(file.heldAs ?? file.path, file.movedTo ?? file.path);
     const isAnew = isPaired(file) && isRecorded(location) && !isKnownPair;
-    if (!(isAnew || isUnknown(location)) || file.inGit === "brought") continue;
+    if (!(isAnew || isUnknown(location)) || file.inGit === "brought" || isWithFolder(file)) continue;
     // What only has another place was there before the turn, so it is no new file, and nothing is gone. One answer holds for
     // both places: half of a move that is taken back leaves the user with two files, or with none.
     const other = file.wasThere ? byPlace.get(file.movedTo ?? "") : movedHere.get(file.path);
@@ -249,7 +284,9 @@ export async function findChangedFiles(
     if (call === null) leave(location, file);
     if (call) touched.push({ ...file, location, call });
   }
-  const lost = isRunning ? [] : await versions.ignoredLostSince(folder, revision, capturedAt);
+  const lost = (isRunning ? [] : await versions.ignoredLostSince(folder, revision, capturedAt)).filter(
+    ({ file }) => !isWithFolder({ path: file }),
+  );
   const areLost = new Set(lost.map(({ file }) => file));
   const changed = (await versions.ignoredChangedSince(folder, capturedAt)).filter(
     ({ file }) => !areLost.has(file),
@@ -263,6 +300,19 @@ export async function findChangedFiles(
     const { before = [], now = [] } = (call && (await findTimes?.())) || {};
     if (before.every(isOwnTime) && !now.every(isOwnTime)) continue;
     if (call) touched.push({ path: file, ...kept, location, call, copy });
+  }
+  // One in which versions hold no file stands for itself, and goes back as it went.
+  for (const { from, to } of isRunning ? [] : movedWithin) {
+    const isInside = ({ location }: (typeof touched)[number]) => isFolderOrInside(to, location);
+    const isNamed = differing.some(({ path: file }) => isFolderOrInside(to, path.join(folder, file)));
+    const call = callOf(to, { wasThere: false });
+    if (isNamed || touched.some(isInside) || !call || !isUnknown(from) || !isUnknown(to)) continue;
+    const [former, present] = [from, to].map((one) => path.relative(folder, one).split(path.sep).join("/"));
+    const facts = { isKept: false, isBack: false, call };
+    touched.push(
+      { ...facts, path: former ?? "", location: from, wasThere: true, movedTo: present },
+      { ...facts, path: present ?? "", location: to, wasThere: false },
+    );
   }
   const readEarlier = (files: readonly string[]) =>
     versions.readFiles(folder, revision, files).catch((error) => {
@@ -334,7 +384,9 @@ export async function findChangedFiles(
     const { path: relative, location, call, isKept, copy } = file;
     // Nobody but the two sides has written a line of it.
     if (file.inGit === "conflict") continue;
-    const movedTo = file.movedTo ? path.join(folder, file.movedTo) : elsewhere.get(relative);
+    const movedTo = file.movedTo
+      ? path.join(folder, file.movedTo)
+      : (placeOutside(location) ?? elsewhere.get(relative));
     if (found === NAMED_FILES) {
       rest = touched.length - index;
       break;

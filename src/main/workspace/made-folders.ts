@@ -8,6 +8,7 @@ import {
   realPathOf,
   statOrNull,
 } from "../base/index.ts";
+import type { MovedFolder } from "./versions/index.ts";
 
 /** The folders that a turn has worked in, and made: none of these stays behind empty when its files are taken back. */
 export class MadeFolders {
@@ -17,6 +18,9 @@ export class MadeFolders {
   readonly #emptied = new Set<string>();
   /** Where its commands may have put something outside of the workspace, with what had stood there before. */
   readonly outside = new Map<string, readonly string[]>();
+
+  /** Those that its commands have moved with all that they hold: where each had stood before the turn, and where it stands now. */
+  #moved: readonly MovedFolder[] = [];
 
   constructor(workspace: string) {
     this.#workspace = workspace;
@@ -42,6 +46,37 @@ export class MadeFolders {
     } catch {
       // The command makes it, or may not look there either.
     }
+  }
+
+  /** What one command has moved. A later one may move a folder on, or back. */
+  noteMovedFolders(moved: readonly MovedFolder[]): void {
+    const innermost = (folders: readonly MovedFolder[], side: "from" | "to", place: string) =>
+      folders
+        .filter((folder) => isFolderOrInside(folder[side], place))
+        .toSorted((one, other) => other[side].length - one[side].length)[0];
+    const placeNow = (place: string) => {
+      const { from, to } = innermost(moved, "from", place) ?? { from: place, to: place };
+      return placeIn(to, from, place);
+    };
+    const placeThen = (place: string) => {
+      const { from, to } = innermost(this.#moved, "to", place) ?? { from: place, to: place };
+      return placeIn(from, to, place);
+    };
+    const known = this.#moved.map((folder) => ({ ...folder, to: placeNow(folder.to) }));
+    // One that the turn has made has stood nowhere before.
+    const older = moved.filter(({ to }) => (statOrNull(to)?.birthtimeMs ?? 0) < this.#since);
+    const news = older.map((folder) => ({ ...folder, from: placeThen(folder.from) }));
+    const all = new Map([...known, ...news].map((folder) => [folder.to, folder]));
+    this.#moved = [...all.values()].filter(({ from, to }) => from !== to);
+  }
+
+  /** Those in which something stands, or has stood before the turn. */
+  movedAround(location: string): readonly MovedFolder[] {
+    return this.#moved.filter(({ from, to }) => [from, to].some((one) => isFolderOrInside(one, location)));
+  }
+
+  get movedFolders(): readonly MovedFolder[] {
+    return this.#moved;
   }
 
   /** Before a file goes back: a folder that went along with its files is older than the turn. */
@@ -89,3 +124,7 @@ function removeIfEmpty(folder: string): void {
     if (entry.isDirectory()) removeIfEmpty(path.join(folder, entry.name));
   if (readdirSync(folder).length === 0) rmdirSync(folder);
 }
+
+/** Where something stands once the folder around it has moved there. Elsewhere nothing changes. */
+export const placeIn = (now: string, before: string, location: string): string =>
+  isFolderOrInside(before, location) ? path.join(now, path.relative(before, location)) : location;

@@ -8,16 +8,17 @@ import {
   type ChangeFacts,
   createChange,
   type FileDiffEntry,
+  isEditedMove,
   isOpen,
   nameIn,
   recordedChange,
 } from "./file-change.ts";
 import type { EarlierFile, FileContent } from "./file-content.ts";
-import { MadeFolders } from "./made-folders.ts";
+import { MadeFolders, placeIn as placeInFolder } from "./made-folders.ts";
 import { keptConversations, OpenChanges } from "./open-changes.ts";
 import { isPartlyIn } from "./standing.ts";
 import type { RevertedChange } from "./take-back.ts";
-import { placeIn, readPlace } from "./versions/index.ts";
+import { type MovedFolder, placeIn, readPlace } from "./versions/index.ts";
 
 /** A file that a tool is about to write to. */
 export interface NamedFile extends EarlierFile {
@@ -28,12 +29,24 @@ export interface NamedFile extends EarlierFile {
 
 /** What one "Reject" has taken away in a file. */
 export interface RejectedChanges {
-  /** The digest of what stood there before. */
-  readonly stood: string | null;
+  /** The digest of what stood there before. Undefined for a folder, and for a large file in one. */
+  readonly stood: string | null | undefined;
   /** Nobody had written there since the user had taken something back before. */
   readonly wasTakenBack: boolean;
   /** The oldest first. */
   readonly changes: readonly Change[];
+}
+
+/** A folder that a reject has moved back, and the changes of other tasks in it, by which they are known there. */
+export interface FolderBack extends MovedFolder {
+  readonly followed: readonly Followed[];
+}
+
+interface Followed {
+  readonly sessionId: string;
+  readonly before: Change;
+  /** None for one that only told of the move. */
+  readonly after: Change | undefined;
 }
 
 interface ConversationChanges {
@@ -48,6 +61,8 @@ interface ConversationChanges {
   beforeReject: readonly Change[];
   /** By file, what each "Reject" has taken away that was not undone, the latest first. */
   readonly rejected: Map<string, readonly RejectedChanges[]>;
+  /** Of each reject, the folders that have gone back with all that they hold, in their order, and what it has taken back. */
+  foldersBack: readonly { readonly folders: readonly FolderBack[]; readonly changes: readonly Change[] }[];
   /** Turns of which all is known here. Of others only their stored record tells. */
   readonly knownTurns: Set<string>;
   /** Turns whose folder was looked at after their end. */
@@ -154,6 +169,7 @@ export class RecordedChanges {
       calls: [],
       beforeReject: [],
       rejected: new Map(),
+      foldersBack: [],
       unclear: new Set(),
       justSaved: new Set(),
       changes: open.map(
@@ -226,8 +242,10 @@ export class RecordedChanges {
     const isMixed = mixed.get(facts.location) === facts.turnId;
     const folder = this.folderOf(sessionId);
     const isElsewhere = folder !== null && !isInsideFolder(folder, facts.location);
+    const movedFolders = this.foldersOf(sessionId, facts.turnId).movedAround(facts.location);
     const more = {
       ...this.#requestAt(sessionId, facts.turnId),
+      ...(movedFolders.length > 0 && { movedFolders }),
       ...(isMixed && { userWork: "between" as const }),
       ...(isElsewhere && !facts.outside && { outside: "changed" as const }),
     };
@@ -309,6 +327,48 @@ export class RecordedChanges {
     for (const change of conversation.changes)
       if (!changes.includes(change) && isOpen(change)) this.tell(sessionId, change);
     this.#open.noteChange(sessionId);
+  }
+
+  /** A folder of the workspace has gone back, and what other changes have done in it with it. */
+  followFolder(folder: string, { from, to }: MovedFolder): readonly Followed[] {
+    const placeNow = (place: string) => placeInFolder(from, to, place);
+    const followed = this.conversations().flatMap(([sessionId, { changes }]) =>
+      this.folderOf(sessionId) !== folder
+        ? []
+        : changes.flatMap((before): Followed[] => {
+            const { location, entry } = before;
+            const [place, movedTo] = [placeNow(location), entry.movedTo && placeNow(entry.movedTo)];
+            if (place === location && movedTo === entry.movedTo) return [];
+            const hasOnlyMoved = movedTo === location || (entry.movedFrom === place && !isEditedMove(before));
+            if (hasOnlyMoved) return [{ sessionId, before, after: undefined }];
+            const after = place === location ? before : renamed(before, folder, place);
+            const { movedFrom, movedTo: _, ...rest } = after.entry;
+            const moves = {
+              ...(movedFrom && movedFrom !== place && { movedFrom }),
+              ...(movedTo && { movedTo }),
+            };
+            return [{ sessionId, before, after: { ...after, entry: { ...rest, ...moves } } }];
+          }),
+    );
+    for (const { sessionId, before, after } of followed) this.#exchange(sessionId, before, after);
+    return followed;
+  }
+
+  /** The folder stands where it stood before. */
+  unfollow(followed: readonly Followed[]): void {
+    for (const { sessionId, before, after } of followed) this.#exchange(sessionId, after, before);
+  }
+
+  #exchange(sessionId: string, change: Change | undefined, other: Change | undefined): void {
+    const conversation = this.of(sessionId);
+    // Meanwhile it may have been taken back too.
+    if (change && !conversation.changes.includes(change)) return;
+    conversation.changes = change
+      ? conversation.changes.flatMap((one) => (one === change ? (other ?? []) : one))
+      : [...conversation.changes, ...(other ? [other] : [])];
+    this.#open.noteChange(sessionId);
+    if (change && isOpen(change)) this.tell(sessionId, change, { isUndone: true });
+    if (other && isOpen(other)) this.tell(sessionId, other);
   }
 
   /** They wait for the user again, where they stood in the list: turns go back in its order. */

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import type { RevertedFile } from "../../shared/channels/index.ts";
 import { distinct } from "../../shared/values/index.ts";
-import { isInsideFolder } from "../base/index.ts";
+import { errorMessage, findFilesInUse, isFolderOrInside, isInsideFolder, realPathOf } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import {
   type Change,
@@ -15,9 +15,16 @@ import {
   textLeft,
 } from "./file-change.ts";
 import { digestOf, type EarlierFile, type FileContent, moveToFree, onDisk } from "./file-content.ts";
+import {
+  folderKeyOf,
+  foldersFilledBy,
+  foldersMovedBy,
+  isWhollyMeant,
+  takeFoldersBack,
+} from "./folders-back.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { findLosses } from "./last-look.ts";
-import { MadeFolders } from "./made-folders.ts";
+import { MadeFolders, placeIn } from "./made-folders.ts";
 import type { Makers } from "./makers.ts";
 import type { RecordedChanges, RejectedChanges, StoredChanges } from "./recorded-changes.ts";
 import { hasLines, isPartlyIn } from "./standing.ts";
@@ -29,13 +36,12 @@ import {
   type RevertOptions,
   type TakenBack,
   type TakingBack,
-  takeBack,
   targetOf,
 } from "./take-back.ts";
 import { TrialFiles } from "./trial-files.ts";
 import type { TypedLines } from "./typed-lines.ts";
 import { byPlace, placesOf } from "./undone-changes.ts";
-import { closeAsThen, isCopyOfIgnored, readPlace } from "./versions/index.ts";
+import { closeAsThen, findFolders, isCopyOfIgnored, type MovedFolder, readPlace } from "./versions/index.ts";
 
 /** With `isTrial` nothing changes: the answer says what would. */
 interface Trial {
@@ -51,21 +57,45 @@ export interface RejectOptions extends RevertOptions, Trial {
   readonly turnId?: string | undefined;
 }
 
-interface TrialOptions extends RevertOptions {
+/** Gets the folders that have gone back with all that they hold, in this order, and all changes that went then. */
+interface GoneBack {
+  readonly folders: MovedFolder[];
+  readonly changes: Change[];
+}
+
+interface TrialOptions extends RevertOptions, Staying {
   /** Gets what one reject takes away, by file. */
   readonly rejected?: Map<string, RejectedChanges>;
   readonly trial?: TrialFiles | undefined;
   /** Gets the files that have gone back to other places, as a trial has its own. */
   readonly moves?: Map<string, string>;
-  /** The places of files that hold others' work, which would go too. */
-  readonly staying: ReadonlySet<string>;
+  /** Those that go back with all that they hold, as a trial has found, by `folderKeyOf`. */
+  readonly wholeFolders?: ReadonlySet<string>;
+  readonly goneBack?: GoneBack;
 }
 
-interface Foreseen {
-  readonly results: RevertedFile[];
+/** What a trial has shown to stay as it is. */
+interface Staying {
+  /** The places of files that hold others' work, which would go too. */
   readonly staying: ReadonlySet<string>;
+  /** Folders that cannot go back whole, and would be torn in two, by `folderKeyOf`. */
+  readonly stuck: ReadonlySet<string>;
+}
+
+interface Foreseen extends Staying {
+  readonly results: RevertedFile[];
   /** The changes of which nothing would be left. */
   readonly taken: ReadonlySet<Change>;
+  readonly wholeFolders: ReadonlySet<string>;
+  /** What would stay under the new name of a folder whose files go back. */
+  readonly leftBehind: readonly string[];
+}
+
+export interface FoldersAgain {
+  readonly folders: readonly string[];
+  /** Where something stands now that has gone back to its former place. */
+  placeOf(file: string): string;
+  undo(): void;
 }
 
 export type UndoAnswer =
@@ -100,29 +130,34 @@ export class Rejects {
     filePaths: readonly string[],
     options: RejectOptions,
   ): Promise<RevertedFile[]> {
-    const {
-      results: foreseen,
-      staying,
-      taken,
-    } = await this.#foresee(sessionId, (trial, known) =>
-      this.#takeTurnsBack(sessionId, filePaths, { ...options, trial, staying: known }),
+    const { leftBehind, taken, ...foreseen } = await this.#foresee(sessionId, (trial, known) =>
+      this.#takeTurnsBack(sessionId, filePaths, { ...options, ...known, trial }),
     );
-    const results = options.turnId ? await this.#withRest(sessionId, foreseen, options) : foreseen;
+    const { staying, stuck, wholeFolders } = foreseen;
+    const rest = options.turnId
+      ? await this.#withRest(sessionId, foreseen.results, options)
+      : foreseen.results;
+    const results = withLeftBehind(rest, leftBehind);
     if (options.isTrial) return this.#withLeftInGit(sessionId, results, taken, options);
     const going = results.flatMap(({ filePath, ok }) => (ok ? filePath : []));
     const conversation = this.#parts.records.of(sessionId);
     conversation.beforeReject = distinct([...conversation.beforeReject, ...conversation.changes]);
     const rejected = new Map<string, RejectedChanges>();
+    const goneBack: GoneBack = { folders: [], changes: [] };
     const done = await this.#takeTurnsBack(sessionId, going, {
-      ...{ ...options, staying, rejected, moves: new Map() },
+      ...{ ...options, staying, stuck, rejected, moves: new Map(), wholeFolders, goneBack },
     });
+    this.#follow(sessionId, goneBack);
     for (const [place, latest] of rejected)
       conversation.rejected.set(place, [latest, ...(conversation.rejected.get(place) ?? [])]);
     return this.#withLeftInGit(
       sessionId,
       results.map((file) => {
         const result = done.find(({ filePath }) => filePath === file.filePath) ?? file;
-        return result.ok && file.restError ? { ...result, restError: file.restError } : result;
+        const { restError, leftBehind } = file;
+        return result.ok
+          ? { ...result, ...(restError && { restError }), ...(leftBehind && { leftBehind }) }
+          : result;
       }),
       taken,
     );
@@ -145,8 +180,8 @@ export class Rejects {
     });
     if (shared.length === 0) return results;
     const all = { ...options, turnId: undefined };
-    const { results: whole } = await this.#foresee(sessionId, (trial, staying) =>
-      this.#takeTurnsBack(sessionId, shared, { ...all, trial, staying }),
+    const { results: whole } = await this.#foresee(sessionId, (trial, known) =>
+      this.#takeTurnsBack(sessionId, shared, { ...all, ...known, trial }),
     );
     return results.map((file) => {
       const { restError, turns: going = [] } = whole.find((one) => one.filePath === file.filePath) ?? {};
@@ -209,19 +244,27 @@ export class Rejects {
 
   /**
    * Tries it out, and looks what would go with the assistant's work: no record of that may cost a line of the user's or a
-   * colleague's. Their files stay, and it is tried again without them.
+   * colleague's. Their files stay, and it is tried again without them. So do those of a folder that would be torn in two.
    */
   async #foresee(
     sessionId: string,
-    attempt: (trial: TrialFiles, staying: ReadonlySet<string>) => Promise<RevertedFile[]>,
-    staying: ReadonlySet<string> = new Set(),
+    attempt: (trial: TrialFiles, known: Staying) => Promise<RevertedFile[]>,
+    known: Staying = { staying: new Set(), stuck: new Set() },
   ): Promise<Foreseen> {
     const trial = new TrialFiles();
-    const results = await attempt(trial, staying);
-    const found = await this.#findAtStake(sessionId, trial);
-    const more = found.filter((place) => !staying.has(place));
-    if (more.length === 0) return { results, staying, taken: trial.taken };
-    return this.#foresee(sessionId, attempt, new Set([...staying, ...more]));
+    const results = await attempt(trial, known);
+    const torn = findTorn(trial);
+    const stuck = torn.flatMap(({ key, isForOneFile }) => (isForOneFile ? [] : key));
+    const found = stuck.length > 0 ? [] : await this.#findAtStake(sessionId, trial);
+    const more = found.filter((place) => !known.staying.has(place));
+    if (stuck.length === 0 && more.length === 0) {
+      const { taken, wholeFolders } = trial;
+      return { ...known, results, taken, wholeFolders, leftBehind: torn.flatMap(({ left }) => left) };
+    }
+    return this.#foresee(sessionId, attempt, {
+      staying: new Set([...known.staying, ...more]),
+      stuck: new Set([...known.stuck, ...stuck]),
+    });
   }
 
   /** The places of the files from which others' work would go. */
@@ -330,7 +373,7 @@ export class Rejects {
         for (const place of error ? placesOf(change) : [])
           errors.set(place, errors.get(place) ?? error ?? "");
       }
-      const attempts = await this.#rejectOfTurn(sessionId, free, options);
+      const attempts = await this.#rejectOfTurn(sessionId, free, options, meant);
       for (const { change, error } of attempts)
         for (const place of placesOf(change)) {
           places.add(place);
@@ -384,18 +427,21 @@ export class Rejects {
   /** These changes are of one turn. Takes the other places of moved files along. */
   async #rejectOfTurn(
     sessionId: string,
-    meant: readonly Change[],
+    free: readonly Change[],
     options: TrialOptions,
+    meant: readonly Change[],
   ): Promise<readonly Attempt[]> {
-    const places = new Set(meant.map(({ location }) => location));
-    const changes = this.#parts.records
-      .ofTurn(sessionId, meant[0]?.entry.turnId ?? "")
-      .filter((change) => isOpen(change) && placesOf(change).some((place) => places.has(place)));
+    const places = new Set(free.map(({ location }) => location));
+    const ofTurn = this.#parts.records.ofTurn(sessionId, free[0]?.entry.turnId ?? "");
+    const changes = ofTurn.filter(
+      (change) => isOpen(change) && placesOf(change).some((place) => places.has(place)),
+    );
     const originals = new Map<Change, EarlierFile | undefined>();
-    const { attempts, reverted } = await this.#takeBack(sessionId, changes, options, (change, original) => {
+    const earlierOf: TakingBack["earlierOf"] = (change, original) => {
       originals.set(change, original);
       return endsWithSave(change) ? original : (change.accepted ?? original);
-    });
+    };
+    const { attempts, reverted } = await this.#takeBack(sessionId, changes, options, { earlierOf, meant });
     if (options.rejected) noteRejected(options.rejected, reverted);
     for (const { change, error } of options.trial ? [] : attempts) {
       if (error) continue;
@@ -420,11 +466,80 @@ export class Rejects {
     const changes = this.#parts.records
       .ofTurn(sessionId, turnId)
       .filter(({ entry }) => entry.userWork !== "unclear");
-    const { results, staying, taken } = await this.#foresee(sessionId, (trial, known) =>
-      this.#revert(sessionId, changes, { ...options, trial, staying: known }),
+    const { results, leftBehind, ...foreseen } = await this.#foresee(sessionId, (trial, known) =>
+      this.#revert(sessionId, changes, { ...options, ...known, trial }),
     );
-    const done = options.isTrial ? results : await this.#revert(sessionId, changes, { ...options, staying });
-    return this.#withLeftInGit(sessionId, done, taken, options);
+    const goneBack: GoneBack = { folders: [], changes: [] };
+    const done = options.isTrial
+      ? results
+      : await this.#revert(sessionId, changes, { ...options, ...foreseen, goneBack });
+    this.#follow(sessionId, goneBack);
+    return this.#withLeftInGit(sessionId, withLeftBehind(done, leftBehind), foreseen.taken, options);
+  }
+
+  /** Other tasks' changes in these folders are known by their former places from now on. */
+  #follow(sessionId: string, { folders, changes }: GoneBack): void {
+    const { records } = this.#parts;
+    const root = records.folderOf(sessionId) ?? "";
+    const back = folders.map((folder) => ({ ...folder, followed: records.followFolder(root, folder) }));
+    const conversation = records.of(sessionId);
+    if (back.length > 0) conversation.foldersBack = [...conversation.foldersBack, { folders: back, changes }];
+  }
+
+  /**
+   * Before files come again that the user had taken back: the folders that have gone back with them get their later names again.
+   * Answers what undoes that. Throws where a folder has to stay.
+   */
+  async bringFoldersAgain(root: string, files: readonly string[]): Promise<FoldersAgain> {
+    const latest = this.#parts.records
+      .conversations()
+      .flatMap(([, { rejected }]) => files.flatMap((file) => rejected.get(file)?.[0]?.changes ?? []));
+    return this.#moveFoldersAgain(root, new Set(latest));
+  }
+
+  async #moveFoldersAgain(root: string, changes: ReadonlySet<Change>): Promise<FoldersAgain> {
+    const { records, makers } = this.#parts;
+    const moved = records.conversations().flatMap(([, conversation]) => {
+      const meant = conversation.foldersBack.filter((back) => back.changes.some((one) => changes.has(one)));
+      return meant.map((back) => ({ conversation, back }));
+    });
+    const done: (() => void)[] = [];
+    const undo = () => {
+      for (const step of done.toReversed()) step();
+    };
+    const isInUse = moved.length > 0 ? await findFilesInUse(root) : () => false;
+    const move = (from: string, to: string) => {
+      const asTakenBack = makers.asTakenBack().filter((file) => isInsideFolder(from, file));
+      if (isInUse(realPathOf(from))) throw new Error("FILE_IN_USE");
+      if (!moveToFree(from, to)) throw new Error("FILE_CHANGED_SINCE");
+      for (const file of asTakenBack)
+        for (const place of [placeIn(to, from, file), file]) makers.note(place, null);
+    };
+    try {
+      for (const { conversation, back } of moved.toReversed()) {
+        for (const folder of back.folders.toReversed()) {
+          move(folder.from, folder.to);
+          records.unfollow(folder.followed);
+          done.push(() => {
+            move(folder.to, folder.from);
+            records.followFolder(root, folder);
+          });
+        }
+        conversation.foldersBack = conversation.foldersBack.filter((one) => one !== back);
+        done.push(() => {
+          conversation.foldersBack = [...conversation.foldersBack, back];
+        });
+      }
+    } catch (error) {
+      undo();
+      throw error;
+    }
+    const folders = moved.flatMap(({ back }) => back.folders);
+    return {
+      folders: folders.map(({ to }) => to),
+      placeOf: (file) => folders.reduceRight((place, { from, to }) => placeIn(to, from, place), file),
+      undo,
+    };
   }
 
   async #revert(
@@ -436,7 +551,8 @@ export class Rejects {
       if (change.entry.userWork === "between") throw new Error("FILE_CHANGED_SINCE");
       return original;
     };
-    const { attempts, reverted } = await this.#takeBack(sessionId, changes, { ...options, trial }, earlierOf);
+    const more = { earlierOf, meant: changes };
+    const { attempts, reverted } = await this.#takeBack(sessionId, changes, { ...options, trial }, more);
     if (!trial) this.#parts.records.of(sessionId).reverted.push(...reverted);
     const taken = attempts.flatMap(({ change, error }) => (error ? [] : change));
     const committed = trial ? await this.#findCommitted(sessionId, taken) : NONE;
@@ -481,10 +597,30 @@ export class Rejects {
   async #takeBack(
     sessionId: string,
     changes: readonly Change[],
-    { trial, staying, moves = new Map(), ...options }: TrialOptions,
-    earlierOf: TakingBack["earlierOf"],
+    { trial, staying, stuck, moves = new Map(), wholeFolders, goneBack, ...options }: TrialOptions,
+    { earlierOf, meant }: Pick<TakingBack, "earlierOf"> & { readonly meant: readonly Change[] },
   ): Promise<TakenBack> {
     const turnId = changes[0]?.entry.turnId ?? "";
+    const ofTurn = this.#parts.records.ofTurn(sessionId, turnId);
+    // What cannot go back itself goes along with its folder, and the deed no longer asks for it.
+    const root = this.#parts.records.folderOf(sessionId) ?? "";
+    const since = this.#parts.records.foldersOf(sessionId, turnId).workedSince;
+    const all = [...foldersMovedBy(changes), ...foldersFilledBy(changes, since)]
+      .filter(({ from, to }) => [from, to].some((folder) => isInsideFolder(root, folder)))
+      .toSorted((one, other) => one.from.length - other.from.length);
+    const gone = all.filter(({ to }) => !(trial ? trial.isThere(to) : existsSync(to)));
+    const standing = gone.length > 0 ? await findFolders(root) : new Map<string, string>();
+    const placeNow = (folder: MovedFolder) =>
+      gone.includes(folder) ? standing.get(folder.id ?? "") : folder.to;
+    const moved = all.filter((folder) => placeNow(folder) !== folder.from);
+    // Where somebody has moved it on, its files would come a second time.
+    const isStuck = (folder: MovedFolder) =>
+      stuck.has(folderKeyOf(folder)) || ![undefined, folder.to].includes(placeNow(folder));
+    const folders = moved.filter(
+      (folder) =>
+        !isStuck(folder) && (wholeFolders?.has(folderKeyOf(folder)) ?? isWhollyMeant(folder, ofTurn, meant)),
+    );
+    for (const folder of folders) trial?.wholeFolders.add(folderKeyOf(folder));
     const originalsOf: TakingBack["originalsOf"] = async (some, { isNeeded = false } = {}) => {
       const held = new Set(
         trial && !isNeeded ? some.filter((change) => this.#isSureToGoBack(sessionId, change, trial)) : [],
@@ -498,14 +634,26 @@ export class Rejects {
     if (!trial) await this.#closeAsBefore(sessionId, turnId, changes);
     const { makers } = this.#parts;
     const asTakenBack = new Set(changes.filter(({ location }) => !trial && makers.isAsTakenBack(location)));
-    const taken = await takeBack(changes, {
-      ...{ ...options, originalsOf, earlierOf },
-      files: trial ?? onDisk,
-      folders: trial ? new MadeFolders("") : this.#parts.records.foldersOf(sessionId, turnId),
-      mayChange: (place) => !staying.has(place),
-      typed: this.#parts.typed.during(trial ?? onDisk, trial?.moves ?? moves),
-      unstage: (reverted) => this.#unstage(sessionId, reverted, trial),
-    });
+    const taken = await takeFoldersBack(
+      changes,
+      { meant: folders, stuck: moved.filter(isStuck) },
+      {
+        ...{ ...options, originalsOf, earlierOf },
+        files: trial ?? onDisk,
+        folders: trial ? new MadeFolders("") : this.#parts.records.foldersOf(sessionId, turnId),
+        mayChange: (place) => !staying.has(place),
+        typed: this.#parts.typed.during(trial ?? onDisk, trial?.moves ?? moves),
+        unstage: (reverted, placeNow) => this.#unstage(sessionId, reverted, { trial, placeNow }),
+      },
+    );
+    const changed = new Set(ofTurn.map(({ location }) => location));
+    for (const folder of moved) {
+      if (taken.foldersBack?.some(({ from }) => from === folder.from)) continue;
+      const isForOneFile = meant.length === 1 && !folders.includes(folder);
+      trial?.movedFolders.set(folderKeyOf(folder), { ...folder, changed, isForOneFile });
+    }
+    goneBack?.folders.push(...(taken.foldersBack ?? []));
+    goneBack?.changes.push(...taken.reverted.map(({ change }) => change));
     for (const { change } of trial ? taken.reverted : []) trial?.taken.add(change);
     for (const { change } of trial ? [] : taken.reverted) {
       makers.note(change.location, null);
@@ -521,10 +669,23 @@ export class Rejects {
   async #unstage(
     sessionId: string,
     reverted: readonly RevertedChange[],
-    trial: TrialFiles | undefined,
+    {
+      trial,
+      placeNow = (place) => place,
+    }: {
+      readonly trial: TrialFiles | undefined;
+      readonly placeNow?: ((place: string) => string) | undefined;
+    },
   ): Promise<ReadonlySet<string>> {
     const folder = this.#parts.records.folderOf(sessionId) ?? "";
-    const own = reverted.filter(({ change }) => isInsideFolder(folder, change.location));
+    /** A repository that has gone back with its folder knows its files by their places there, and nothing of the move. */
+    const placeInGit = (location: string) => {
+      const now = placeNow(location);
+      return !trial && now !== location && isInRepositoryOf(now, location) ? now : location;
+    };
+    const hasGoneAlong = ({ change: { location, entry }, removed }: RevertedChange) =>
+      !removed && (placeInGit(location) !== location || placeInGit(entry.movedTo ?? "") === location);
+    const own = reverted.filter((one) => isInsideFolder(folder, one.change.location) && !hasGoneAlong(one));
     const [first] = own;
     if (!folder || !first) return new Set();
     const files = own.map(({ change, removed }) => {
@@ -534,8 +695,12 @@ export class Rejects {
         const { content } = removed.file;
         return digestOf(content) === digest ? content : undefined;
       };
+      const [file, stagedAs] = [
+        nameIn(folder, { location: placeInGit(change.location) }),
+        nameIn(folder, change),
+      ];
       return {
-        file: nameIn(folder, change),
+        ...{ file, stagedAs },
         was: contentLeft,
         becomes: async () => {
           if (movedFrom) return null;
@@ -550,7 +715,9 @@ export class Rejects {
       files,
       trial?.staged,
     );
-    return new Set([...staged].map((file) => path.join(folder, file)));
+    return new Set(
+      files.flatMap(({ file, stagedAs }) => (staged.has(file) ? path.join(folder, stagedAs) : [])),
+    );
   }
 
   /**
@@ -561,16 +728,26 @@ export class Rejects {
     const conversation = this.#parts.records.of(sessionId);
     const reverted = conversation.reverted.filter(({ change }) => change.entry.turnId === turnId);
     if (reverted.length === 0) return { ok: false, error: "NOTHING_TO_UNDO", results: [] };
+    const folder = this.#parts.records.folderOf(sessionId) ?? "";
+    const again = await this.#moveFoldersAgain(folder, new Set(reverted.map(({ change }) => change))).catch(
+      errorMessage,
+    );
+    if (typeof again === "string")
+      return { ok: false, results: reverted.map(({ change }) => resultOf(change.location, again)) };
+    const isWithFolder = (place: string) =>
+      again.folders.some((one) => isFolderOrInside(one, place)) && existsSync(place);
     const results: RevertedFile[] = [];
     for (const revert of reverted) {
       const { change, removed } = revert;
-      const { filePath, movedTo } = change.entry;
+      const { filePath, movedTo, status } = change.entry;
       const error = await errorOf(() => {
         const placeOf = (place: string) => targetOf(place, options, { isMoved: !removed });
-        const target = placeOf(filePath);
+        const target = placeOf(status === "deleted" && removed ? again.placeOf(filePath) : filePath);
         if (removed) bringAgain(target, removed);
         // The other of its two places comes next, and has the file then.
-        else if (movedTo ? !moveToFree(target, placeOf(movedTo)) : !existsSync(target))
+        else if (
+          movedTo ? !isWithFolder(movedTo) && !moveToFree(target, placeOf(movedTo)) : !existsSync(target)
+        )
           throw new Error("FILE_CHANGED_SINCE");
         conversation.reverted = conversation.reverted.filter((other) => other !== revert);
         if (revert.wasTakenBack) this.#parts.makers.note(change.location, null);
@@ -582,6 +759,25 @@ export class Rejects {
     return { ok: results.every(({ ok }) => ok), results };
   }
 }
+
+/** Whether a place belongs to a repository that the other one is outside of. */
+function isInRepositoryOf(place: string, other: string): boolean {
+  const folder = path.dirname(place);
+  if (isFolderOrInside(folder, other)) return false;
+  return existsSync(path.join(folder, ".git")) || isInRepositoryOf(folder, other);
+}
+
+/** The folders of which files would go back, while others stay of which nobody has asked the user. */
+function findTorn(trial: TrialFiles) {
+  const places = [...trial.taken].flatMap(({ location, entry }) => (entry.movedFrom ? location : []));
+  return [...trial.movedFolders].flatMap(([key, { to, changed, isForOneFile }]) => {
+    const left = places.some((place) => isFolderOrInside(to, place)) ? trial.leftIn(to, changed) : [];
+    return left.length > 0 ? { key, left, isForOneFile } : [];
+  });
+}
+
+const withLeftBehind = (results: readonly RevertedFile[], leftBehind: readonly string[]): RevertedFile[] =>
+  results.map((file) => (file.ok && leftBehind.length > 0 ? { ...file, leftBehind } : file));
 
 /** Whether a change that cannot go would only be back in its file, since what had taken it out is gone. */
 function comesAgain({ entry, location }: Change, trial: TrialFiles): boolean {
@@ -595,8 +791,9 @@ function noteRejected(rejected: Map<string, RejectedChanges>, reverted: readonly
     const stood = removed ? digestOf(removed.file.content) : change.entry.digest;
     const later = rejected.get(change.location);
     if (later) rejected.set(change.location, { ...later, changes: [change, ...later.changes] });
-    // Nobody could tell whether a large file is back.
-    else if (stood !== undefined) rejected.set(change.location, { stood, wasTakenBack, changes: [change] });
+    // Nobody could tell whether a large file is back, unless its folder is.
+    else if (stood !== undefined || change.entry.movedFolders)
+      rejected.set(change.location, { stood, wasTakenBack, changes: [change] });
   }
 }
 

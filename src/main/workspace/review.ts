@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import path from "node:path";
 import { setImmediate as nextRound } from "node:timers/promises";
 import { distinct } from "../../shared/values/index.ts";
-import { errorMessage, getLogger, isInsideFolder } from "../base/index.ts";
+import { errorMessage, getLogger, isFolderOrInside, isInsideFolder } from "../base/index.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import {
   type Change,
@@ -343,11 +343,14 @@ export class Review {
 
   /**
    * The user has had an earlier version back since then. Of the changes to its files, those are left that it has too, and what
-   * they had rejected and have brought back waits for them again. Answers the files that stand as an earlier reject has left them.
+   * they had rejected and have brought back waits for them again, also in the `foldersAgain` that stand where a task had moved
+   * them. Answers the files that stand as an earlier reject has left them.
    */
-  endRestored(sessionId: string, since: number): string[] {
+  endRestored(sessionId: string, since: number, foldersAgain: readonly string[] = []): string[] {
     const { rejected } = this.#parts.records.of(sessionId);
-    const isRestored = (place: string) => (standsSince(place) ?? since) >= since - CLOCK_STEP_MS;
+    const isRestored = (place: string) =>
+      foldersAgain.some((folder) => isFolderOrInside(folder, place)) ||
+      (standsSince(place) ?? since) >= since - CLOCK_STEP_MS;
     const back = new Map<string, readonly RejectedChanges[]>();
     for (const [place, all] of [...rejected].filter(([place]) => isRestored(place))) {
       const present = digestOf(contentIfReadable(place));

@@ -16,6 +16,7 @@ import type { MadeFolders } from "./made-folders.ts";
 import { mergeTexts } from "./merge.ts";
 import type { TypedInFiles } from "./typed-lines.ts";
 import { byPlace } from "./undone-changes.ts";
+import type { MovedFolder } from "./versions/index.ts";
 
 export interface RevertOptions {
   /** Where to write for a path that a tool named; null for one that must not be touched. Throws why it cannot be now. */
@@ -41,8 +42,14 @@ export interface TakingBack extends RevertOptions {
   readonly typed: TypedInFiles;
   /** What a file is to be again, or throws why it stays. */
   earlierOf(change: Change, original: EarlierFile | undefined): EarlierFile | undefined;
-  /** Takes back what git has staged of them. Answers the places of those of which something may stay. */
-  unstage(reverted: readonly RevertedChange[]): Promise<ReadonlySet<string>>;
+  /**
+   * Takes back what git has staged of them. Answers the places of those of which something may stay. `placeNow` tells where a
+   * repository stands that has gone back with its folder.
+   */
+  unstage(
+    reverted: readonly RevertedChange[],
+    placeNow?: (location: string) => string,
+  ): Promise<ReadonlySet<string>>;
 }
 
 export interface RevertedChange {
@@ -69,6 +76,8 @@ export interface Attempt {
 export interface TakenBack {
   readonly attempts: readonly Attempt[];
   readonly reverted: readonly RevertedChange[];
+  /** Those that have gone back with all that they hold, in this order. */
+  readonly foldersBack?: readonly MovedFolder[];
 }
 
 /** So many earlier contents are in memory at once. */

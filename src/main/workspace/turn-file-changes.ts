@@ -20,7 +20,13 @@ import { MergedWork } from "./merged-work.ts";
 import { type FindTask, OthersWork } from "./others-work.ts";
 import type { OwnFiles } from "./own-files.ts";
 import { RecordedChanges, type RecordedChangesOptions } from "./recorded-changes.ts";
-import { type RejectOptions, Rejects, type TurnRevertOptions, type UndoAnswer } from "./rejects.ts";
+import {
+  type FoldersAgain,
+  type RejectOptions,
+  Rejects,
+  type TurnRevertOptions,
+  type UndoAnswer,
+} from "./rejects.ts";
 import { Review } from "./review.ts";
 import type { RevertOptions } from "./take-back.ts";
 import { ToolChanges } from "./tool-changes.ts";
@@ -323,10 +329,11 @@ export class TurnFileChanges {
   }
 
   /** When the user has had a version of the folder back, or a file of one, since then. */
-  endRestored(folder: string, since: number): void {
+  endRestored(folder: string, since: number, foldersAgain: readonly string[] = []): void {
     for (const [sessionId] of this.#records.conversations()) {
       if (this.#records.folderOf(sessionId) !== folder) continue;
-      for (const place of this.#review.endRestored(sessionId, since)) this.#makers.note(place, null);
+      for (const place of this.#review.endRestored(sessionId, since, foldersAgain))
+        this.#makers.note(place, null);
     }
   }
 
@@ -362,6 +369,11 @@ export class TurnFileChanges {
   ): Promise<RevertedFile[]> {
     await this.#commands.whenCompared();
     return this.#rejects.revertTurn(sessionId, turnId, options);
+  }
+
+  /** Before files come again that the user had taken back, with the folders that have gone back with them. */
+  bringFoldersAgain(...again: Parameters<Rejects["bringFoldersAgain"]>): Promise<FoldersAgain> {
+    return this.#rejects.bringFoldersAgain(...again);
   }
 
   undoRevertTurn(sessionId: string, turnId: string, options: RevertOptions): Promise<UndoAnswer> {

@@ -44,6 +44,8 @@ export interface RevertedFile {
   mayHoldTyped?: boolean;
   /** What git has begun where the file lies and not finished, as in `git merge`. It stays open. */
   unfinished?: string;
+  /** What stays under the new name of a folder of which only single files go back. */
+  leftBehind?: readonly string[];
   /** What else the same command has staged, and stays so since git was at work there. */
   stagedBeside?: readonly string[];
 }

@@ -111,6 +111,8 @@ export type FileChange = {
   movedTo?: string;
   /** Where a new file stood before. */
   movedFrom?: string;
+  /** The folders that the turn has moved with all that they hold, and in which the file stands or has stood, the outer ones first. */
+  movedFolders?: readonly { readonly from: string; readonly to: string; readonly id?: string }[];
   /** Of the user's files outside of the workspace, which no version has: what was only "moved" can go back, and nothing else. */
   outside?: "moved" | "changed";
   /**

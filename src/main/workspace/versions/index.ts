@@ -17,6 +17,7 @@ export {
   type UnsentWork,
 } from "./sent-work.ts";
 export type { StagedInTrial } from "./staged-files.ts";
+export { findFolders, findMovedFolders, type MovedFolder } from "./standing-folders.ts";
 export type { TouchedFile } from "./store.ts";
 export type { SavedBeside, WhoseIs } from "./taken-in.ts";
 export type { UnfinishedWork } from "./unfinished.ts";

@@ -72,6 +72,8 @@ export type ReturnedStashes = ReadonlyMap<string, readonly ReturnedStash[]>;
 export interface FileGoingBack {
   /** As git names it. */
   readonly file: string;
+  /** The name by which it was staged, where its repository has gone back to its former place since. */
+  readonly stagedAs?: string;
   /** Undefined for a content that is not known. */
   becomes(): Promise<Buffer | null | undefined>;
   /** What goes; undefined where others have written there since, whose work stays. */
@@ -364,11 +366,11 @@ export class StagedFiles {
     trial?: StagedInTrial,
   ): Promise<ReadonlySet<string>> {
     const stagings = new Map<string, Staging[]>();
-    const going = new Map(files.map((one) => [one.file, one]));
+    const going = new Map(files.map((one) => [one.stagedAs ?? one.file, one]));
     for (const one of await this.#recall()) {
       const file = going.get(one.file);
       if (file && (one.turnId === turnId || (one.after && (await isContent(one.after, whatWent(file))))))
-        stagings.set(one.file, [one, ...(stagings.get(one.file) ?? [])]);
+        stagings.set(file.file, [one, ...(stagings.get(file.file) ?? [])]);
     }
     const staying = new Set<string>();
     for (const [folder, own] of this.#byRepository(files)) {

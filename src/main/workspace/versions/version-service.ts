@@ -256,6 +256,12 @@ interface FoundAt {
   readonly written?: ReadonlyMap<string, number>;
 }
 
+/** What has to stand elsewhere before files can be brought back does. `undo` is for a restore that fails. */
+interface BegunRestore {
+  readonly files: readonly string[];
+  undo(): void;
+}
+
 /** How files stood before the user took changes back. */
 export interface KeptBeforeReject {
   /** The version that has them. */
@@ -1670,6 +1676,26 @@ export class WorkspaceVersionService {
     });
   }
 
+  /** What `keepBeforeReject` would answer of these files, without making a version. */
+  wouldKeep(folder: string, files: readonly string[]): Promise<KeptBeforeReject["isKept"]> {
+    return this.#read(folder, async (store, root) => {
+      const nameOf = (file: string) => path.relative(realPathOf(root), file).split(path.sep).join("/");
+      const standing = await store.standing();
+      if (!standing) return () => true;
+      const { stored } = await filesIn(this.#workspace(folder), store, standing.latest.id);
+      const changed = new Set(standing.unprotectedFiles.map((file) => file.path));
+      const present = await examineFiles(root, files.map(nameOf));
+      const kept = new Set(
+        present.flatMap(({ relative, size, isClosed }) =>
+          (stored.has(relative) || changed.has(relative)) && size <= MAX_FILE_BYTES && !isClosed
+            ? relative
+            : [],
+        ),
+      );
+      return (file) => kept.has(nameOf(file));
+    });
+  }
+
   /**
    * Which files may have changed since a version, and where those that are gone have been moved. What was put aside in a
    * stash since then has changed too. None where no file that is there has changed since `time`: most commands only read.
@@ -2228,54 +2254,72 @@ export class WorkspaceVersionService {
 
   /**
    * Keeps what is there as a version first. A restore that fails puts back what it had changed. With `asked`, only these
-   * files become what they were. What `isOthers` stays as it is.
+   * files become what they were. What `isOthers` stays as it is. `begin` runs first, and answers the files with all their names.
    */
   restore(
     folder: string,
     revision: string,
     asked: readonly string[] = [],
     isOthers: (file: string) => boolean = () => false,
+    begin: () => Promise<BegunRestore> = async () => ({ files: asked, undo: () => undefined }),
   ): Promise<IpcResult<RestoredVersion>> {
     return this.#mutate<IpcResult<RestoredVersion>>(folder, "asked", async (workspace) => {
-      const { root, stores } = workspace;
-      const store = await stores.choose("read");
-      const version = await findVersion(store, revision);
-      if (!version) return VERSION_NOT_FOUND;
-      const { id } = version;
-      const restorePoint = (await store.save("restore", { restoring: id })).id;
-      const files = asked.length > 0 ? asked : (version.files ?? []);
-      const isPart = files.length > 0;
-      const repository = isPart && !files.includes(REPOSITORY) ? null : await this.#repositoryOf(root);
-      const restoring = { id, restorePoint, files, isOthers };
-      return restoreFiles(root, store, restoring, async ({ entries, stored, ...others }) => {
-        const { leftOut, inUse, changedSince, keptBeside } = others;
-        const stays = isPart ? [] : await findNotHeld(store, root, version, leftOut);
-        const lost = await repository?.lostSince(version.timestamp);
-        if (stays.length > 0 && entries.length === 0 && lost == null)
-          throw new VersionFailure("NOT_IN_VERSION", { files: firstNames(stays) });
-        const back = entries.flatMap((entry) => (entry.kind === "deleted" ? [] : entry.path));
-        await closeAsThen(root, back, async (one) => (await readStored(store, id, [one])).get(one)?.content);
-        workspace.newest = await store.save("restored", { restoring: id });
-        workspace.restoredAt = Date.now();
-        workspace.saved.forget();
-        const made = workspace.newest.id;
-        if (lost != null) await repository?.bringBack(lost);
-        const removed = entries.filter(({ kind }) => kind === "deleted").length;
-        const left = inUse.filter((one) => stored.has(one)).length;
-        const isWhole = !isPart && changedSince.length === 0 && stays.length === 0;
-        const isBack = (one: string) => ![...inUse, ...changedSince].includes(one);
-        const fileCount = isWhole ? stored.size - left + removed : entries.length;
-        const restored = {
-          ok: true,
-          mode: store.mode,
-          restorePoint,
-          files: isWhole ? [] : isPart ? files.filter(isBack) : entries.map((entry) => entry.path),
-          ...{ fileCount, inUse, changedSince, keptBeside, stays },
-          savedAt: version.timestamp,
-        } as const;
-        if (store.mode === "local") return { ...restored, restoredRevision: made };
-        return { ...restored, restoredRevision: id, version: made === restorePoint ? null : made };
-      });
+      const { files, undo } = await begin();
+      try {
+        const answer = await this.#restore(workspace, revision, files, isOthers);
+        if (!answer.ok) undo();
+        return answer;
+      } catch (error) {
+        undo();
+        throw error;
+      }
+    });
+  }
+
+  async #restore(
+    workspace: Workspace,
+    revision: string,
+    asked: readonly string[],
+    isOthers: (file: string) => boolean,
+  ): Promise<IpcResult<RestoredVersion>> {
+    const { root, stores } = workspace;
+    const store = await stores.choose("read");
+    const version = await findVersion(store, revision);
+    if (!version) return VERSION_NOT_FOUND;
+    const { id } = version;
+    const restorePoint = (await store.save("restore", { restoring: id })).id;
+    const files = asked.length > 0 ? asked : (version.files ?? []);
+    const isPart = files.length > 0;
+    const repository = isPart && !files.includes(REPOSITORY) ? null : await this.#repositoryOf(root);
+    const restoring = { id, restorePoint, files, isOthers };
+    return restoreFiles(root, store, restoring, async ({ entries, stored, ...others }) => {
+      const { leftOut, inUse, changedSince, keptBeside } = others;
+      const stays = isPart ? [] : await findNotHeld(store, root, version, leftOut);
+      const lost = await repository?.lostSince(version.timestamp);
+      if (stays.length > 0 && entries.length === 0 && lost == null)
+        throw new VersionFailure("NOT_IN_VERSION", { files: firstNames(stays) });
+      const back = entries.flatMap((entry) => (entry.kind === "deleted" ? [] : entry.path));
+      await closeAsThen(root, back, async (one) => (await readStored(store, id, [one])).get(one)?.content);
+      workspace.newest = await store.save("restored", { restoring: id });
+      workspace.restoredAt = Date.now();
+      workspace.saved.forget();
+      const made = workspace.newest.id;
+      if (lost != null) await repository?.bringBack(lost);
+      const removed = entries.filter(({ kind }) => kind === "deleted").length;
+      const left = inUse.filter((one) => stored.has(one)).length;
+      const isWhole = !isPart && changedSince.length === 0 && stays.length === 0;
+      const isBack = (one: string) => ![...inUse, ...changedSince].includes(one);
+      const fileCount = isWhole ? stored.size - left + removed : entries.length;
+      const restored = {
+        ok: true,
+        mode: store.mode,
+        restorePoint,
+        files: isWhole ? [] : isPart ? files.filter(isBack) : entries.map((entry) => entry.path),
+        ...{ fileCount, inUse, changedSince, keptBeside, stays },
+        savedAt: version.timestamp,
+      } as const;
+      if (store.mode === "local") return { ...restored, restoredRevision: made };
+      return { ...restored, restoredRevision: id, version: made === restorePoint ? null : made };
     });
   }
 
