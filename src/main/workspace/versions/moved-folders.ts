@@ -1,6 +1,8 @@
 import path from "node:path";
+import { isFolderOrInside } from "../../base/index.ts";
 import { examine, mapFew } from "./disk.ts";
-import type { StoredFile, TouchedFile } from "./store.ts";
+import type { MovedFolder } from "./standing-folders.ts";
+import type { StoredFile, StoredFiles, TouchedFile } from "./store.ts";
 
 /** Fewer are told one by one. */
 const MANY_FILES = 1000;
@@ -85,6 +87,30 @@ export async function findInRenamed(
       });
     }),
   );
+}
+
+/**
+ * The folders that stand elsewhere than in a version, as the names of most of their files tell and the content of one.
+ * `present` are the files that the version lacks.
+ */
+export async function findFoldersMoved(
+  root: string,
+  moves: ReadonlyMap<string, string>,
+  { stored, present }: Pick<StoredFiles, "stored"> & { readonly present: ReadonlySet<string> },
+): Promise<readonly MovedFolder[]> {
+  const kept = filesBelow([...stored.keys()]);
+  const pairs = new Map<string, readonly [from: string, to: string]>();
+  for (const [file, movedTo] of moves)
+    for (const pair of foldersAbove(file, movedTo)) pairs.set(pair.join("\n"), pair);
+  const found: MovedFolder[] = [];
+  for (const [from, to] of [...pairs.values()].toSorted(([one], [other]) => one.length - other.length)) {
+    const files = kept.get(from) ?? [];
+    const there = files.filter((file) => present.has(to + file.slice(from.length)));
+    const isMostly = there.length * 2 > files.length && !kept.has(to);
+    const isApart = !found.some((one) => isFolderOrInside(one.from, from) || isFolderOrInside(one.to, to));
+    if (isMostly && isApart && !(await examine(path.join(root, from)))) found.push({ from, to });
+  }
+  return found;
 }
 
 /** Names a version for a file that it has in another place. */

@@ -15,6 +15,9 @@ import {
 } from "../../base/index.ts";
 import { examine, mapFew } from "./disk.ts";
 import { VersionFailure } from "./failure.ts";
+import { findMoved } from "./moved-files.ts";
+import { findFoldersMoved } from "./moved-folders.ts";
+import type { MovedFolder } from "./standing-folders.ts";
 import type { Comparison, VersionStore } from "./store.ts";
 import { dateBack } from "./written-time.ts";
 
@@ -77,7 +80,14 @@ export async function restoreFiles<Result>(
       : new VersionFailure("FILE_IN_USE", { files: firstNames(inUse) });
   const written = entries.filter(({ kind }) => kind !== "deleted").map((entry) => entry.path);
   const { leftOut } = await store.filesOf(restorePoint);
-  const unkept = written.filter((file) => leftOut.includes(file));
+  const moved = files.length > 0 ? [] : await findFoldersToMove(store, root, { entries, stored });
+  const folders = moved.filter(({ to }) => !isInUse(path.join(realRoot, to)));
+  const placeThen = (file: string) => {
+    const around = folders.find(({ to }) => file.startsWith(`${to}/`));
+    return around ? around.from + file.slice(around.to.length) : file;
+  };
+  const large = new Set(leftOut.map(placeThen));
+  const unkept = written.filter((file) => large.has(file));
   const replaced = entries.flatMap((entry) =>
     entry.kind === "added" || unkept.includes(entry.path) ? [] : entry.path,
   );
@@ -100,7 +110,10 @@ export async function restoreFiles<Result>(
     // What another program has written since the restore point is in no version, and would be lost.
     const unsaved = new Set((await store.compare(restorePoint)).entries.map((entry) => entry.path));
     if (entries.some((entry) => unsaved.has(entry.path))) throw new VersionFailure("WORKSPACE_VERSION_BUSY");
-    for (const entry of entries) if (entry.kind === "deleted") await moves.setAside(entry.path);
+    for (const { from, to } of folders) await moves.bringBack(to, from);
+    const coming = new Set(written);
+    const going = entries.flatMap(({ kind, path: file }) => (kind === "deleted" ? placeThen(file) : []));
+    for (const file of going) if (!coming.has(file)) await moves.setAside(file);
     const keptBeside: string[] = [];
     for (const relative of unkept) keptBeside.push(await moves.keepBeside(relative));
     for (const relative of written) await moves.bringIn(relative, incoming);
@@ -114,6 +127,17 @@ export async function restoreFiles<Result>(
         log.warn("remains of a restore not removed: %s", errorMessage(error)),
       );
   }
+}
+
+/** File by file, a project would lose what no version has of it, such as its history. */
+async function findFoldersToMove(
+  store: VersionStore,
+  root: string,
+  { entries, stored }: Pick<Comparison, "entries" | "stored">,
+): Promise<readonly MovedFolder[]> {
+  const places = entries.map((entry) => entry.path);
+  const present = new Set(entries.flatMap((entry) => (entry.kind === "deleted" ? entry.path : [])));
+  return findFoldersMoved(root, await findMoved(store, root, places, stored), { stored, present });
 }
 
 /** A restore that was killed, or could not be taken back, has left its folder: the files may be of two versions. */
@@ -156,6 +180,11 @@ class Moves {
 
   setAside(relative: string): Promise<void> {
     return this.#move(path.join(this.#root, relative), path.join(this.#aside, String(this.#undo.length)));
+  }
+
+  async bringBack(folder: string, place: string): Promise<void> {
+    await this.#makeFolder(path.dirname(path.join(this.#root, place)));
+    await this.#move(path.join(this.#root, folder), path.join(this.#root, place));
   }
 
   /** Answers its new name. */

@@ -249,6 +249,26 @@ describe.each(["git", "local"] as const)("versions kept by %s", (mode) => {
     expect(await service.restore(root, "abcdef0")).toEqual({ ok: false, error: "VERSION_NOT_FOUND" });
   });
 
+  test("takes a renamed project to its former place and back with all that no version has of it", async () => {
+    const { root, at, write, service, save, contents } = setUp(mode, {
+      "app/a.txt": "one",
+      "app/src/b.txt": "two",
+      "app/c.txt": "three",
+      "app/node_modules/x.js": "x",
+      "app/.env": "TOKEN=1",
+    });
+    const before = contents();
+    const first = await save();
+    renameSync(at("app"), at("service"));
+    write("service/c.txt", "changed");
+    write("service/new.txt", "new");
+    const after = contents();
+    const { restorePoint } = fields(await service.restore(root, first));
+    expect(contents()).toEqual(before);
+    await service.restore(root, restorePoint);
+    expect(contents()).toEqual(after);
+  });
+
   test.skipIf(process.platform === "win32")(
     "a restore leaves what another program has open as it is, and brings a database back with its companions",
     async () => {
