@@ -171,6 +171,8 @@ test("one task's work goes back without that of others, and what it moved into a
   await press("Reject these");
   await expect.poll(question).toContain("sort my photos");
   expect(await question()).toMatch(/2019\/ \(Files moved here: 4\), \/ws\/2020\/e\.jpg/);
+  // What only moves back loses nothing, and no version need have it.
+  expect(await question()).not.toContain("Versions");
   await bench.page.locator(".confirm-dialog-confirm").click();
   const files = photos.map((name, index) => `/ws/${index < 4 ? 2019 : 2020}/${name}`);
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", files, "t1"]]);
@@ -413,7 +415,7 @@ test("the question tells each fate once with all its files, and names the tasks 
     "marks.xlsx": { ok: true, became: "partly", turns: ["t1"] },
     "invitation.docx": { ok: true, became: "partly", turns: ["t1"], restError: "FILE_CHANGED_SINCE" },
     "statutes.docx": { ok: true, became: "half", turns: ["t1"] },
-    "bylaws.docx": { ok: true },
+    "bylaws.docx": { ok: true, isUnkept: true, leftBehind: ["/ws/trip/.git"] },
     "made.md": {
       ok: true,
       became: "removed",
@@ -424,6 +426,7 @@ test("the question tells each fate once with all its files, and names the tasks 
     },
     "edited.md": { ok: false, error: "FILE_CHANGED_SINCE" },
     "open.db": { ok: false, error: "FILE_IN_USE" },
+    "map.txt": { ok: false, error: "FOLDER_STAYS" },
     ...Object.fromEntries(["a", "b", "c"].map((name) => [`${name}.docx`, { ok: true, became: "removed" }])),
   };
   await change("a.jpg", { turnId: "t0", status: "deleted", movedTo: "/ws/2024.jpg" });
@@ -463,12 +466,15 @@ test("the question tells each fate once with all its files, and names the tasks 
       ),
       "Edited since, and left as it is:\nedited.md\nTo have it back as it was, ask the assistant.",
       "In use by another program or a running job, and left as it is:\nopen.db\nClose it there and try again.",
+      "Left in their folder, which can't go back whole:\nmap.txt\nIts old place is taken, it was moved again, or you keep other files in it.",
       `What was done there for “${nuts}…” stays until you reject that too.`,
       "Earlier changes stay, since something else was written there after them. To have them taken out too, ask the assistant:\ninvitation.docx",
       "Only some files of one task go back. If they depend on each other, check that they still fit together.",
       expect.stringMatching(/^“git rebase” has begun here and is still open/),
       "May still be staged in Git. Look before the next commit: /ws/key.txt",
+      "The folder itself doesn't go back. This stays in it: /ws/trip/.git",
       "What the files hold now stays in “Versions”.",
+      "What these files hold now is in no version: bylaws.docx. If you want it again, ask the assistant soon.",
       "More files stay as they are, since it is not known which conversation made or changed them: 17.",
     ]);
 });

@@ -8,7 +8,8 @@ export const changeList = createChangeList();
 
 /** A file that a turn has changed. */
 export interface ChangedFile
-  extends Pick<FileChange, "filePath" | "fileName" | "userWork" | "movedFrom" | "outside" | "firstTurnId"> {
+  extends Pick<FileChange, "filePath" | "fileName" | "userWork" | "movedFrom" | "outside" | "firstTurnId">,
+    Partial<Pick<FileChange, "status">> {
   isDeleted: boolean;
 }
 
@@ -78,7 +79,7 @@ export function resolveTurnDiffEntries(
       fileName: movedTo?.split(/[\\/]/).at(-1) ?? fileName,
       isDeleted: status === "deleted" && !movedTo,
       ...(userWork && { userWork }),
-      ...(movedFrom && { movedFrom }),
+      ...(movedFrom && { movedFrom, status }),
       ...(outside && { outside }),
       ...(firstTurnId && { firstTurnId }),
     }),

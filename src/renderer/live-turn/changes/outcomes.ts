@@ -16,12 +16,19 @@ const FATES = {
   merged: "diff.fateMerged",
   removed: "diff.fateRemoved",
   restored: "diff.fateRestored",
-  outside: "diff.fateRestored",
+  moved: "diff.fateRestored",
   large: "diff.fateRestored",
 };
 
 /** No version holds what goes of it. */
 export const isTooLarge = ({ leftAt, movedFrom }: NamedFile): boolean => leftAt !== undefined && !movedFrom;
+
+/** Whether a file goes back to its place with all that it holds by now. */
+const hasOnlyMoved = (history: readonly NamedFile[]): boolean =>
+  history.every(
+    ({ outside, movedFrom, movedTo, status }) =>
+      outside !== undefined || movedTo !== undefined || (movedFrom !== undefined && status === "added"),
+  );
 
 const REASONS: Record<string, string> = {
   FILE_CHANGED_SINCE: "diff.rejectChangedSince",
@@ -33,6 +40,7 @@ const REASONS: Record<string, string> = {
   EARLIER_CONTENT_UNKNOWN: "diff.rejectTooLate",
   NO_DIFF_RECORD: "diff.rejectTooLate",
   PATH_OUTSIDE_PROJECT: "diff.rejectOutside",
+  FOLDER_STAYS: "diff.rejectFolderStays",
 };
 
 /** The path of a file from there on. */
@@ -106,20 +114,22 @@ const namesOf = (files: readonly NamedFile[]): string[] => distinct(files.map(na
 export const tellOf = (text: string, files: readonly NamedFile[]): string =>
   t(text, { files: listFiles(namesOf(files)), count: files.length });
 
-/** By the text that says what becomes of them, those that go back first. */
+/** By the text that says what becomes of them, those that go back first. `changes` are all that go. */
 export function outcomesOf(
   files: readonly NamedFile[],
   results: readonly RevertedFile[],
   texts: typeof FATES = FATES,
+  changes = files,
 ): ReadonlyMap<string, readonly NamedFile[]> {
   const outcomes = new Map<string, NamedFile[]>();
+  const histories = historiesOf(changes);
   for (const { filePath, ok, error = "", became = "restored", isUnkept } of [
     ...results.filter((result) => result.ok),
     ...results.filter((result) => !result.ok),
   ]) {
     const named = files.filter((file) => file.filePath === filePath);
     const isLarge = ["restored", "merged"].includes(became) && (isUnkept || named.some(isTooLarge));
-    const fate = named.some(({ outside }) => outside) ? "outside" : isLarge ? "large" : became;
+    const fate = hasOnlyMoved(histories.get(filePath) ?? named) ? "moved" : isLarge ? "large" : became;
     const text = ok ? texts[fate] : (REASONS[error] ?? "diff.rejectFailed");
     if (named.length > 0) outcomes.set(text, [...(outcomes.get(text) ?? []), ...named]);
   }
@@ -271,8 +281,15 @@ export function foretell(
     unusual.push(going.some(({ userWork }) => userWork) || staysInPart || isMarked);
   }
   const replaced = foreseen.flatMap(({ filePath, ok, became }) =>
-    ok && became !== "removed" ? files.filter((file) => file.filePath === filePath && !file.outside) : [],
+    ok && became !== "removed" && !hasOnlyMoved(histories.get(filePath) ?? [])
+      ? files.filter((file) => file.filePath === filePath)
+      : [],
   );
+  const isUnkept = ({ ok, isUnkept = false }: RevertedFile) => ok && isUnkept;
+  const unkept = replaced.filter(
+    (file) => isTooLarge(file) || foreseen.some((one) => isUnkept(one) && one.filePath === file.filePath),
+  );
+  const leftBehind = distinct(foreseen.flatMap((one) => one.leftBehind ?? [])).map(inWorkspace);
   // Of a program, half of a change would stay that only works as a whole.
   const isHalf = tasksGoing.some((task) => staying.has(task) || tasksLeft.includes(task));
   const earlier = tasks.filter((task) => tasksNext.includes(task));
@@ -300,9 +317,10 @@ export function foretell(
       ...(stuck.length > 0 ? [drawFate(t("diff.restStays"), stuck)] : []),
       ...(isHalf ? [drawNote(t("diff.rejectHalf"))] : []),
       ...inGit.map(drawNote),
-      ...(replaced.some((file) => !isTooLarge(file)) ? [drawNote(t("diff.rejectKept"))] : []),
-      ...(replaced.some(isTooLarge) ? [drawNote(t("diff.rejectLarge"))] : []),
+      ...(leftBehind.length > 0 ? [drawNote(t("diff.leftBehind", { files: listFiles(leftBehind) }))] : []),
+      ...(replaced.length > unkept.length ? [drawNote(t("diff.rejectKept"))] : []),
+      ...(unkept.length > 0 ? [drawNote(tellOf("diff.rejectUnkept", unkept))] : []),
     ],
-    hasMore: unusual.includes(true) || inGit.length > 0,
+    hasMore: unusual.includes(true) || inGit.length > 0 || leftBehind.length > 0 || foreseen.some(isUnkept),
   };
 }

@@ -180,7 +180,7 @@ const NOTICES = {
   partly: "diff.takenBackInPart",
   half: "diff.takenBackInPart",
   removed: "diff.removed",
-  outside: "diff.movedBack",
+  moved: "diff.movedBack",
   large: "diff.takenBackLarge",
 };
 
@@ -203,7 +203,7 @@ function tellOutcome(
   const unknown = results.flatMap(({ filePath, error }) => (error === "NO_DIFF_RECORD" ? filePath : []));
   for (const entry of entries) if (unknown.includes(entry.filePath)) drop(entry, false);
   const good = new Set(Object.values(NOTICES));
-  const outcomes = [...outcomesOf(entries, results, NOTICES)];
+  const outcomes = [...outcomesOf(entries, results, NOTICES, changes)];
   const taken = outcomes.filter(([text]) => good.has(text));
   if (taken.length > 0) {
     const words = taken.map(([text, files]) => tellOf(text, files)).join(" ");
