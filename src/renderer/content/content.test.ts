@@ -818,6 +818,8 @@ test.each([
     words: "جرعة خافض الحرارة: Panadol 120mg/5ml: 6 مل كل ٨ ساعات",
     fromTheLeft: ["ساعات", "٨", "كل", "مل", "6", "Panadol", "الحرارة"],
   })),
+  { kind: "answer", words: "- العشرات: 33 - 22 = 11", fromTheLeft: ["11", "22", "33", "العشرات"] },
+  { kind: "answer", words: "36 ÷ 4 = 9\n\nكم طالبة؟", fromTheLeft: ["9", "4", "36"] },
   {
     kind: "message",
     words: "bitte heute noch eintragen: بقالة النور 95,00 €, مطعم الشام 340,00 € danke",

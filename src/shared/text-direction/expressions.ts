@@ -3,7 +3,7 @@
  * right, each piece in the order in which it was written, and a foreign piece from the left. So only what other programs would
  * turn is kept, and never more than one piece: kept together, two numbers would stand beside each other's words.
  */
-import { isSize } from "./numbers.ts";
+import { isSize, isSum } from "./numbers.ts";
 import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
 
 /**
@@ -11,23 +11,30 @@ import { endOf, isJoint, type Token, tokensOf } from "./tokens.ts";
  * right in Arabic.
  */
 const IS_EXPRESSION =
-  /^(?:[-−+±<>≤≥≈~√#]|°\p{L}|%(?:\d+\$)?[a-z])|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
+  /^(?:\(?[-−+±<>≤≥≈~√#]|°\p{L}|%(?:\d+\$)?[a-z])|^\P{L}*\d(?:[\s/-]|\s?[%‰°]\s?)?\p{L}|^[([]\S*\p{L}\S*[)\]] ?[^\s(]|(?![~|])[\p{Sm}^#]|^[\d.,]+ ?°$|^\d+ (?:: )?\d|^\d+ ?[¼-¾⅐-⅞]|^[[\]].*\d ?;|-$/u;
 /** It runs from the left by itself. */
 const IS_PROSE = /^\p{L}.* \p{L}+ \p{L}/su;
-/** Has no letter that would run from the left. */
-const IS_OF_CALCULATION = /^[-−–+×÷*/·=≈\d¼-¾⅐-⅞.,:%()\p{Sc}\s]+$/u;
 /** Typed for "×", unlike the variable in "2 x = 10". */
 const TYPED_TIMES = /(?<=[\d)] ?)x(?= ?[\d(])/gi;
 /** From which the numbers behind it would run from the left, as in "Zoom: 120 ÷ 12 = 10 دنانير". */
 const ENDS_IN_NAME = /\p{sc=Latin}[^\p{L}\n]*$/u;
 const LONGEST_END = 40;
+const HAS_HEBREW = /\p{sc=Hebrew}/u;
+/** Behind an Arabic word, each number of a sum begins anew. */
+const ENDS_IN_ARABIC = /[\p{sc=Arabic}\p{sc=Hebrew}][^\p{L}\n]*$/u;
+/** Elsewhere, these signs join two numbers without blanks, as in "25-3=22". */
+const IS_TIGHT = /\d[-−+]\d/;
+/** Its bracket may be that of several. */
+const NUMBER_OF_SUM = /^\(.+\)$|[^()]+/;
+/** Within a piece without blanks. A sign that no number stands before is that of the next one. */
+const JOINT_OF_SUM = /((?<=[\p{N})%] ?)[-−–+]|[×÷*·=≈≠<>≤≥]|(?<= ):(?= ))/u;
 /** As in "5°م", whose sign would else stay with the number and stand before it. */
 const IS_BEFORE_DEGREES = /^\d°[\p{sc=Arabic}\p{sc=Hebrew}]/u;
 const IS_COMPARISON = /^[<>≤≥≈±]$/;
 const HAS_ARROW = /[→⇒⟶⇌]/;
 const HAS_ARROW_TO_LEFT = /[←⇐⟵]$/;
-/** The name of a quantity, as "س" is. "و" is written apart by some. */
-const IS_VARIABLE = /^(?![وف])\p{L}\p{M}*$/u;
+/** The name of a quantity, as "س" is, or the place for one. "و" is written apart by some. */
+const IS_UNKNOWN = /^(?:(?![وف])\p{L}\p{M}*|[._…□]+)$/u;
 /** As 06-5551234 or 2027-001: it counts nothing, so no unit stands behind it. */
 const IS_REFERENCE = /^\+|(?:^|[(/–-])[0٠۰]\p{Nd}/u;
 const IS_STROKE = /^[-–/·]$/;
@@ -42,8 +49,6 @@ interface Stretch {
   readonly tokens: readonly Token[];
   readonly before: Token | undefined;
   readonly after: Token | undefined;
-  /** Which may stand in brackets or asterisks, as the unit in "50 − 20 = 30 (دينار)". */
-  readonly isBeforeWord: boolean;
   /** With the words before it, as the end of "2 ≤ الحرارة ≤ 8" is. */
   readonly isCompared: boolean;
 }
@@ -83,10 +88,7 @@ function stretchesOf(tokens: readonly Token[]): Stretch[] {
   for (const [index, token] of [...tokens, undefined].entries()) {
     if (token && !isBetween(token)) continue;
     const own = tokens.slice(start, index);
-    const next = /^[([*_]+$/.test(token?.text ?? "") ? tokens[index + 1] : token;
-    const isBeforeWord = next?.kind === "arabic";
-    if (own.length)
-      stretches.push({ tokens: own, before: tokens[start - 1], after: token, isBeforeWord, isCompared });
+    if (own.length) stretches.push({ tokens: own, before: tokens[start - 1], after: token, isCompared });
     if (own.length || token?.kind === "border")
       isCompared = token?.kind === "arabic" && isComparison(own.at(-1));
     start = index + 1;
@@ -116,12 +118,13 @@ function groupsOf({ tokens, before, after, isCompared }: Stretch): Token[][] {
   const isWrittenFromRight = tokens.some(
     ({ kind, text }) => kind === "relation" && HAS_ARROW_TO_LEFT.test(text),
   );
-  const isLimit = isComparison(first) && !isCompared && !IS_VARIABLE.test(before?.text ?? "");
+  const isBehindUnknown = IS_UNKNOWN.test(before?.text ?? "");
+  const isLimit = isComparison(first) && !isCompared && !isBehindUnknown;
   // As in "رواتب 2026 = 120 JOD".
   const isNamed = IS_NUMBER.test(first?.text ?? "") && second?.text === "=";
   const isBehind =
     (isNamed || isJoint(first)) &&
-    (before?.kind === "arabic" || before?.text === ")") &&
+    (before?.kind === "arabic" || before?.text === ")" || isBehindUnknown) &&
     !isLimit &&
     !(isDash(first) && hasFormula);
   const isBefore = isJoint(last) && (after?.kind === "arabic" || after?.text === "(") && !isDash(last);
@@ -185,28 +188,37 @@ function phrasesOf(group: readonly Token[]): Token[][] {
   return phrases;
 }
 
-/** As "1,400 ÷ 2 = 700" or "1400-700=700", unlike the dose "1 - 0 - 2" and the range "5 – 7". */
-function isCalculation(phrase: readonly Token[]): boolean {
-  const text = phrase.map((token) => token.text).join(" ");
-  if (!IS_OF_CALCULATION.test(text.replace(TYPED_TIMES, "×"))) return false;
-  return /[=≈]/.test(text) || (/ [-−+×÷*/·] /.test(text) && !phrase.some(({ kind }) => kind === "code"));
-}
+const isCalculation = (phrase: readonly Token[]): boolean =>
+  isSum(
+    phrase
+      .map(({ text }) => text)
+      .join(" ")
+      .replace(TYPED_TIMES, "×"),
+  );
 
 /**
- * From the left, "1,400 ÷ 2 = 700 دينار" would have its unit beside 1,400. So it is read from the right, and only each of its
- * numbers keeps its order.
+ * As all programs show it, a sum is read from the right, as the words around it are: from the left, "1,400 ÷ 2 = 700 دينار" would have
+ * its unit beside 1,400. So only each of its numbers keeps its order.
  */
 function numbersOf(calculation: readonly Token[], text: string): Token[][] {
   const start = calculation[0]?.start ?? 0;
-  const isBehindName = ENDS_IN_NAME.test(text.slice(Math.max(0, start - LONGEST_END), start));
-  if (!isBehindName && !calculation.some((token) => /x/i.test(token.text)))
-    return calculation.map((token) => [token]);
-  // Behind a letter, a number would go on from the left. "35 x 9" says the same from either side.
+  const own = text.slice(start, endOf(calculation.at(-1) as Token));
+  const before = text.slice(Math.max(0, start - LONGEST_END), start);
+  const isTurned =
+    ENDS_IN_NAME.test(before) || (IS_TIGHT.test(own) && !ENDS_IN_ARABIC.test(before)) || /x/i.test(own);
   const numbers: Token[][] = [[]];
-  for (const token of calculation)
-    for (const { 0: part, index } of token.text.matchAll(/[=≈]|[^=≈]+/g))
-      if (isJoint(token) || /[=≈]/.test(part)) numbers.push([]);
-      else numbers.at(-1)?.push({ kind: "code", start: token.start + index, text: part });
+  for (const token of calculation) {
+    const isWhole = isJoint(token) || token.kind === "code";
+    const parts = isWhole ? [token.text] : token.text.split(JOINT_OF_SUM);
+    const kind = isTurned ? "code" : token.kind;
+    let start = token.start;
+    for (const [index, part] of parts.entries()) {
+      const number = NUMBER_OF_SUM.exec(part);
+      if (isJoint(token) || index % 2) numbers.push([]);
+      else if (number) numbers.at(-1)?.push({ kind, start: start + number.index, text: number[0] });
+      start += part.length;
+    }
+  }
   return numbers;
 }
 
@@ -229,11 +241,9 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
     const groups = groupsOf(stretch);
     return { ...stretch, groups, phrases: groups.flatMap(phrasesOf) };
   });
-  // All calculations of a line run to one side.
-  const isFromRight = stretches.some(
-    ({ isBeforeWord, groups, phrases }) => (isBeforeWord || groups.length > 1) && phrases.some(isCalculation),
-  );
   for (const [index, stretch] of stretches.entries()) {
+    // Hebrew writes sums from the left, but for one with its unit.
+    const isFromRight = !HAS_HEBREW.test(text) || stretch.after?.kind === "arabic";
     // Side by side, foreign ones would run from the left again.
     const areMany =
       isBesideNext(stretch, stretches[index + 1]) ||
@@ -247,7 +257,7 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
       if (!first || !last) continue;
       const own = text.slice(first.start, endOf(last));
       const isApart = (areMany && /\p{L}/u.test(own)) || IS_BEFORE_DEGREES.test(text.slice(endOf(last) - 1));
-      if (!isApart && !isKept(phrase, own, isFromRight)) continue;
+      if (!isApart && !isKept(phrase, own)) continue;
       parts.push(text.slice(end, first.start), own);
       end = endOf(last);
     }
@@ -255,8 +265,7 @@ export function partsInOrder(text: string, named?: readonly string[]): string[] 
   return [...parts, text.slice(end)];
 }
 
-function isKept(phrase: readonly Token[], text: string, isFromRight: boolean): boolean {
-  if (isFromRight && isCalculation(phrase)) return false;
+function isKept(phrase: readonly Token[], text: string): boolean {
   if (phrase.some(({ kind }) => kind === "code")) return true;
   // From its first letter on, a text runs from the left anyway, but for a sign at its end and the "2" of "2.docx".
   if (/^\p{L}(?:.*[+%‰↑↓]|\S*[.:]\S*\/)$/su.test(text)) return true;

@@ -97,6 +97,21 @@ function isOneNumber(written: string): boolean {
 const mayBeSeveral = (written: string): boolean =>
   /^\p{Nd}+(?: \p{Nd}+)+$/u.test(written) && !written.split(" ").some((group) => IS_PART.test(group));
 
+/**
+ * As the 25-3 in "25-3=22" and the 36 : 4 in "36 : 4 = 9", unlike the invoice in "2027-001 = 500 دينار" and the class in
+ * "3-2 = 25 طالبًا": nothing leaves more than there was.
+ */
+export function isOfSum(written: string, before: string, behind: string): boolean {
+  const [first = "", ...others] = written.split(/ ?[\u2011–:-] ?/);
+  const [, result = ""] = /^ ?= ?(\p{Nd}+)/u.exec(behind) ?? [];
+  const isCode =
+    [first, ...others].some((group) => IS_PART.test(group)) ||
+    /^20\d\d$/.test(String(amountOf(first))) ||
+    amountOf(result) > amountOf(first);
+  const goesOn = /^[ \p{N}()+×÷*.-]{0,30}[=≈](?! ?\p{L})|^[()]? ?[×÷]/u.test(behind);
+  return others.length > 0 && !isCode && (goesOn || /\p{N} ?[=≈×÷] ?$/u.test(before));
+}
+
 /** With what stands between them. */
 function numbersIn(written: string, before: string): string[] {
   if (isOneNumber(written)) return [written];
@@ -125,6 +140,8 @@ export function withGroupsApart(text: string, named?: readonly string[]): string
   for (const { 0: groups, index } of typed.matchAll(GROUPS)) {
     let start = index;
     const before = text.slice(Math.max(0, index - LONGEST_ROW), index);
+    const behind = typed.slice(index + groups.length, index + groups.length + LONGEST_ROW);
+    if (isOfSum(groups, before, behind)) continue;
     for (const { length } of numbersIn(text.slice(index, index + groups.length), before)) {
       const number = typed.slice(start, start + length);
       if (IS_JOINED.test(number) && !(named && mayBeSeveral(number))) {
@@ -172,12 +189,25 @@ export function isSize(text: string): boolean {
   return parts.length > 1 && parts.every((part) => PART_OF_SIZE.test(part));
 }
 
+/** With the place for what is to be found. A power of ten belongs to one number, as in 3 × 10⁸. */
+const IS_OF_SUM =
+  /^(?=\P{N}*\p{N})(?!.*[×·*] ?10[⁻^⁰¹²³⁴-⁹])[-−–+×÷*/·=≈≠<>≤≥√^\p{N}.,:٫٬%٪()[\]\p{Sc}\s_…□؟?]+$/u;
+/** The plus in "2 +962" is that of a telephone number. */
+const CALCULATES = /[=≈≠÷]|(?:[\p{N})%٪_…□]|\.\.)( ?)[+−×*<>≤≥]\1(?:[-−+(√_…□\p{N}]|\.\.)/u;
+const DIFFERENCE = /^\s*([1-9]\d*(?:\.\d+)?) - ([1-9]\d*(?:\.\d+)?)\s*$/;
+
+/** As "36 ÷ 4 = ......". Unlike a range such as "15 - 20", a difference falls. */
+export function isSum(text: string): boolean {
+  const [, first, second] = DIFFERENCE.exec(text) ?? [];
+  return (IS_OF_SUM.test(text) && CALCULATES.test(text)) || Number(first) > Number(second);
+}
+
 /**
- * What has no Arabic letter, but is read from the right in an Arabic text: a size, and parts with an Arabic comma between them, since
+ * What has no Arabic letter, but is read from the right in an Arabic text: a size, a sum, and parts with an Arabic comma between them, since
  * whoever writes one writes Arabic.
  */
 export const isReadFromRight = (text: string): boolean =>
-  isSize(text) || (/\S\s*،\s*\S/.test(text) && !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text));
+  isSize(text) || isSum(text) || (/\S\s*،\s*\S/.test(text) && !/[\p{sc=Arabic}\p{sc=Hebrew}]/u.test(text));
 
 /** Read one after the other, as marks are. */
 export const isRowOfNumbers = (text: string): boolean =>

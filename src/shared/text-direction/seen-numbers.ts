@@ -2,7 +2,7 @@
  * Numbers in groups as the readers of a file see them. Behind an Arabic word, programs show 055-882-4471 as 4471-882-055, so many
  * people type the groups the other way round until they look right, while others leave them turned.
  */
-import { unclearRowsIn, withGroupsApart } from "./numbers.ts";
+import { isOfSum, unclearRowsIn, withGroupsApart } from "./numbers.ts";
 import { placesAsShown } from "./shown-order.ts";
 
 const PART = "\\+?(?:\\(\\+?\\p{Nd}+\\+?\\)|\\p{Nd}+(?:[.,:/٫٬]\\p{Nd}+)*)\\+?";
@@ -138,6 +138,7 @@ export function numbersSeenTurned(
     const seen = (isTurned ? signs.map(mirrored) : signs).join("");
     if (seen === typed) return [];
     const before = line.slice(Math.max(0, start - LONGEST_ROW), start);
+    if (isOfSum(typed, before, line.slice(start + typed.length))) return [];
     const isOne = [typed, seen].some(
       (text) => isTelephone(text) || groupsIn(text, before).at(0)?.text === text,
     );

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  asTyped,
   directionOf,
   directionOfColumn,
   directionOfLines,
@@ -14,8 +15,10 @@ import {
   withNumbersInPlace,
   withOrderSigns,
   withoutOrderSigns,
+  withSignsInLine,
   withSignsInParts,
 } from "./index.ts";
+import { placesAsShown } from "./shown-order.ts";
 
 test.each([
   ["هاتف 079 555 0142 أو +962 6 461 2345.", ["079 555 0142", "+962 6 461 2345"]],
@@ -41,7 +44,7 @@ test.each([
   ],
   [
     "20 يناير 2027 · 18:00، الجلسة 50 min · 40 JOD، والشحنة 1.6 · 10⁻¹⁹ C، والعزم 9.8 N · m، و3 · 4 = 12",
-    ["50 min", "40 JOD", "1.6 · 10⁻¹⁹ C", "9.8 N · m", "3 · 4 = 12"],
+    ["50 min", "40 JOD", "1.6 · 10⁻¹⁹ C", "9.8 N · m"],
   ],
   [
     "هاتف 065341200 / WhatsApp 0795550011، القسط 1500 / Bus 240 أو 1500/Bus 240، ذكور / إناث: 52 / 49، من 1500 - 2000",
@@ -133,7 +136,7 @@ test.each([
   ["الرحلة 35 x 9 = 315 دينارًا، أو 5x30=150 دينار", ["35 x 9", "315", "5x30", "150"]],
   [
     "خلال 5 – 7 أيام، 9:00 – 17:00 يوميًا، 1 – 0 – 2 حبة، 2 x = 10 حيث، والحضور 22 ÷ 25 = 88%",
-    ["1 – 0 – 2", "2 x = 10", "22 ÷ 25 = 88%"],
+    ["1 – 0 – 2", "2 x = 10"],
   ],
   ["سخّن ≥ 85 °C، والمجمّد ≤ −18 °C، والملح ≤ 2.5 % في العلبة", ["≥ 85 °C", "≤ −18 °C", "≤ 2.5 %"]],
   ["الملح: NaCl % = V × C / (10 × m)، وينتج CO₂ ↑", ["NaCl % = V × C / (10 × m)", "CO₂ ↑"]],
@@ -162,12 +165,37 @@ test.each([
     "June 5, 2024 في عمان، Open 9:00 - 17:00 يوميًا، localhost:8080 على، x - 2 حيث، Tel 99 12 34 56 أو، Tel 044 - 1027 أو، 0.5% 1 قطرة",
     [],
   ],
-  ["المقاس 160 × 85 × 74، أو 90×200، أو 160 × 85 × 74 cm، و2 × 3 + 4", ["74 cm", "2 × 3 + 4"]],
+  ["المقاس 160 × 85 × 74، أو 90×200، أو 160 × 85 × 74 cm، و2 × 3 + 4", ["74 cm"]],
   ["المقاس 160 x 85 x 74 سم", ["160 x 85 x 74"]],
   ["الأطوال 3, 5, 8 m، و5 + س، و5 in stock today، وuser+tag@x.com", ["8 m", "5 in stock today"]],
 ])("of %j only what is written from the left keeps its order as a whole", (text, kept) => {
   expect(partsInOrder(text).filter((_, index) => index % 2)).toEqual(kept);
 });
+
+test.each([
+  ["اقسم: 36 ÷ 4 = ......", "...... = 4 ÷ 36"],
+  ["36÷4=......", "......=4÷36"],
+  ["345 - 127 = ؟", "؟ = 127 - 345"],
+  ["5. 45-12 = ......", "...... = 12-45 .5"],
+  ["احسب: 10 - 3 - 2 = 5", "5 = 2 - 3 - 10"],
+  ["(9-5) × 2 = 8", "8 = 2 × )5-9("],
+  ["٤٥-١٢=٣٣", "٣٣=١٢-٤٥"],
+  ["الناتج: 36 : 4 = 9", "9 = 4 : 36"],
+  ["احسب: 1 1/2 + 2 1/4 = ......", "...... = 2 1/4 + 1 1/2"],
+  ["احسب: 3 - (-5) + √16 = 12", "12 = √16 + (-5) - 3"],
+  ["ضع علامة: 5 + ...... > 18", "18 > ...... + 5"],
+  ["الناتج: 2x + 5 = 11", "2x + 5 = 11"],
+  ["فاتورة 2027-001 = 500", "500 = 2027-001"],
+  ["الصف: 3-2 = 25", "25 = 3-2"],
+  ["חשבו: 36 ÷ 4 = 9", "36 ÷ 4 = 9"],
+])(
+  "of %j readers see %j: a sum in figures runs to one side as a whole, in Arabic from the right",
+  (typed, seen) => {
+    const signed = withSignsInLine(typed, "rtl");
+    const shown = placesAsShown(signed, "rtl").map((place) => signed.charAt(place));
+    expect(asTyped(shown.join("")).replace(/[\u200e\u200f]| ?:?[\p{L}\s]{4,}$/gu, "")).toBe(seen);
+  },
+);
 
 test("what may be several numbers is told from what can only be one, and then only the named one keeps its order", () => {
   const line =
@@ -367,6 +395,7 @@ test.each([
       "20 – 1.50 = 18.50 دينار",
       "\u200f\u200e35 x 9 = \u200f\u200e315 دينارًا",
       "2027-003 فاتورة",
+      "س2) اقسم: 36 ÷ 4 = ......",
       "فاتورة \u200e2027-003",
       "خصم 25 %",
       "الموعد 2026-12-28",
@@ -392,6 +421,7 @@ const OF_ONE_ORDER: readonly (readonly [typed: string, read: string])[] = [
     ...["درجات زيد 78 80 65 223", "ذكور - إناث - المجموع: 9 - 8 - 17", "يوم 28-12-2026"],
     ...["رقم \u200e11-2027", "WhatsApp 4471-882-055", "غرفة 12 في 25/3/2026 الساعة 7:30"],
     "التتبع https://shop.test/طلب/118-2026",
+    ...["احسب: 45-12 = ......", "الناتج: (9-5) × 2"],
   ].map((line) => [line, line] as const),
 ];
 

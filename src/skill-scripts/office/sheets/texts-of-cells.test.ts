@@ -219,18 +219,19 @@ test("for a PDF, a label begins at its first letter, and the cells that share it
   ]);
 });
 
-test("a size and a list with Arabic commas are read from the right in an Arabic sheet as their heading is, on paper too", async () => {
+test("a size, a sum and a list with Arabic commas are read from the right in an Arabic sheet as their heading is, on paper too", async () => {
   const { at, run, read } = await desk((sheet) => sheet.addRow(["A"]));
   const columns = [{ header: "العرض × العمق × الارتفاع" }];
   const sheets = [
-    { name: "ar", columns, rows: [["160 × 85 × 74"], ["4125، 3870، 3515"], ["12-15"]] },
+    { name: "ar", columns, rows: [["160 × 85 × 74"], ["4125، 3870، 3515"], ["12-15"], ["36 ÷ 4"]] },
     { name: "en", columns: [{ header: "W × D × H" }], rows: [["160 × 85 × 74"]] },
   ];
   await run(makeWorkbook, { sheets }, ["data.json", "new.xlsx"]);
   await run(setCells, { "ar!A4": "45 × 50 × 90" }, ["new.xlsx", "data.json"]);
   const [arabic, english] = await read("new.xlsx");
-  const orders = ["A2", "A3", "A4"].map((cell) => arabic?.getCell(cell).alignment.readingOrder);
+  const orders = ["A2", "A3", "A4", "A5"].map((cell) => arabic?.getCell(cell).alignment.readingOrder);
   expect([...orders, english?.getCell("A2").alignment.readingOrder]).toEqual([
+    "rtl",
     "rtl",
     "rtl",
     "rtl",
