@@ -5,6 +5,7 @@
 
 import { inSmallSigns } from "../small-signs/index.ts";
 import {
+  isOfSum,
   isRowOfNumbers,
   isSeries,
   isSize,
@@ -116,6 +117,7 @@ const IS_KEPT = /\p{N}[ °/-]{0,2}\p{L}|[\p{L}\p{N}][⁺⁻°]|\p{L}\+/u;
 const ARABIC_SERIES = /^[٠-٩]{1,2}(?:[\u2011–-][٠-٩]{1,2}){2,}$/;
 /** Programs turn numbers at all other signs. */
 const PART_OF_NUMBER = /\p{Nd}+(?:[.,:/٫٬]\p{Nd}+)*/gu;
+const LONGEST_SUM = 40;
 const SIGNED = /^[-−+]\p{Sc}?\d/u;
 const BEFORE_COMMA = / (?=[.,:;!?])/g;
 /** At the left end of a line from the right. With the number beside it, "5 mg" would become ".5 mg". */
@@ -496,6 +498,9 @@ function isReversed(part: readonly Sign[], isPageReversed: boolean): boolean {
   return isPageReversed || (letters[0] === REVERSED && letters.at(-1) === REVERSED);
 }
 
+/** What follows a number stands on its left. */
+const reversed = (shown: string): string => shown.slice(-LONGEST_SUM).split("").reverse().join("");
+
 function seenFromTheRight(signs: readonly Sign[], page: Page): Sign[] {
   let end = 0;
   const shown = kindsOf(signs)
@@ -504,8 +509,10 @@ function seenFromTheRight(signs: readonly Sign[], page: Page): Sign[] {
     .replace(BEFORE_COMMA, "؛")
     .replace(LAST_STOP, "؛");
   const stretches = partsInOrder(shown).flatMap((kinds, index) => {
+    const isSum = index % 2 === 1 && isOfSum(kinds, "", reversed(shown.slice(0, end)));
     const stretch = signs.slice(end, end + kinds.length);
     end += kinds.length;
+    if (isSum) return stretchesOf(stretch, PART_OF_NUMBER);
     const isKept =
       IS_KEPT.test(kinds) ||
       (isNumberInGroups(kinds) && !ARABIC_SERIES.test(kinds)) ||

@@ -8,6 +8,7 @@ export { equationFromTheRight } from "./equations.ts";
 export { partsInOrder, partsOfLineInOrder, withArrowsTurned } from "./expressions.ts";
 export {
   hasUncertainSeries,
+  isOfSum,
   isReadFromRight,
   isRowOfNumbers,
   isSeries,

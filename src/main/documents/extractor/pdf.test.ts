@@ -264,9 +264,9 @@ test.each([
   },
 );
 
-test("among Arabic words a quantity keeps its order, and a number with a dash at the beginning is that of its line", async () => {
-  expect(await read([["-5 N msLa"], ["msLa -1"], ["5 NO = 3 \\* msLa"]])).toBe(
-    "الاسم -5 N\n1- الاسم\nالاسم * 3 = 5 NO",
+test("among Arabic words a quantity keeps its order, a sum is read from the right, and a number with a dash at the beginning is that of its line", async () => {
+  expect(await read([["-5 N msLa"], ["msLa -1"], ["5 NO = 3 \\* msLa"], ["30 = 15-45 msLa"]])).toBe(
+    "الاسم -5 N\n1- الاسم\nالاسم * 3 = 5 NO\nالاسم 45-15 = 30",
   );
 });
 
