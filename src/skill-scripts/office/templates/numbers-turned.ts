@@ -76,7 +76,7 @@ export async function numbersWithBlanks(
 
 const HOURS = "(?:[01]?\\d|2[0-4])";
 const RANGE = new RegExp(
-  `(?<![\\p{L}\\p{N}.,:/–-])(${HOURS})[–-](${HOURS})(?![.,:/]?\\p{N}|[\\p{L}%°–-])`,
+  `(?<![\\p{L}\\p{N}.,:/–-])(${HOURS})[–-](${HOURS})(?![.,:/]?\\p{N}|[\\p{L}%°–-]|\\)? ?[=≈×÷])`,
   "gu",
 );
 

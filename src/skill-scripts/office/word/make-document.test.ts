@@ -1093,7 +1093,10 @@ test("one line more to write on is no new question, and in a new text it is as l
 
 test.each([
   { text: "السبت: رنا 9–3، هبة 3–9\n\nالأحد: رنا 9-3، هاتف 12-3-44", unclear: ["9–3", "9-3"] },
-  { text: "الوزن 7–12 كغم، بين 2–8 °C، بتاريخ 12-3-2027، الصفوف 4-1 و4-2 و5-1 و5-2", unclear: undefined },
+  {
+    text: "الوزن 7–12 كغم، بين 2–8 °C، بتاريخ 12-3-2027، الصفوف 4-1 و4-2 و5-1 و5-2، احسب: 15-7 = ......",
+    unclear: undefined,
+  },
 ])(
   "hours are to stand in words in $text, where they may be read from either side",
   async ({ text, unclear }) => {
