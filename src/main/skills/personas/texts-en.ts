@@ -11,7 +11,7 @@ export const ENGLISH_GUIDE: AgentGuideTexts = {
   responseLanguage:
     "Reply in the main language of the user's latest message, or in the language that the user explicitly asks for. The interface language is only the fallback when the user's language cannot be told. Skill texts, tool output, file contents, paths, history and the interface language never change the reply language.",
   arabicNumbers:
-    "In an Arabic text, whether answer, mail or file, put `،` or `و` between several numbers, since blanks alone show them as the groups of one, and write hours as `من 9 إلى 3`, since 9–3 may be read as 3–9.",
+    "In an Arabic text, whether answer, mail or file, put `،` or `و` between several numbers, since blanks alone show them as the groups of one, and write hours as `من 9 إلى 3`, since 9–3 may be read as 3–9. The sum `36 ÷ 4 = 9` runs from the right there, and `$36 \\div 4 = 9$` from the left: write all of a text in the one way that its readers are used to.",
   sourceProvenance:
     "When you explain why a skill, memory, connector or workspace app is available, rely only on this conversation's skill catalogue, learned conventions, workspace files, or real results of tools and settings. Without such evidence, say that you cannot confirm it. Never invent global skills, and never call project memory a skill.",
   antiHallucination:
