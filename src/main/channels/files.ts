@@ -1,14 +1,16 @@
 import { statSync } from "node:fs";
 import { z } from "zod";
 import { assistantMembers, type LocalMediaStatus, type StagedFiles } from "../../shared/channels/index.ts";
-import { errorMessage } from "../base/index.ts";
+import { errorMessage, localPathOf } from "../base/index.ts";
 import { readFileContents } from "../documents/index.ts";
 import {
   emptyStagingFolder,
   type FileStagingManager,
+  findKeptFromView,
   getDimensions,
   getFileFilters,
   getThumbnail,
+  isKeptFromView,
   keepDraftCopies,
 } from "../files/index.ts";
 import { type FileChangeChannelContext, registerFileChangeChannels } from "./files-changes.ts";
@@ -20,7 +22,7 @@ import { fields, serve, text } from "./serve.ts";
 
 export type LocalMediaAnswer =
   | ({ ok: true } & LocalMediaStatus)
-  | { ok: false; error: "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED" };
+  | { ok: false; error: "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED" | "KEPT_PRIVATE" };
 
 export interface FileChannelContext extends FileChangeChannelContext {
   readonly staging: FileStagingManager;
@@ -87,9 +89,15 @@ function registerAttachmentChannels(context: FileChannelContext): void {
     return size ? { ok: true, ...size } : { ok: false };
   });
   const preview = fields({ filePath: text, maxBytes: z.number().nullish() });
-  serve(channels, members.readTextFile, [preview]).with(async ({ filePath, maxBytes }) =>
-    readTextPreview((await findFile(context, filePath)) || filePath, maxBytes),
-  );
+  serve(channels, members.readTextFile, [preview]).with(async ({ filePath, maxBytes }) => {
+    const found = localPathOf((await findFile(context, filePath)) || filePath);
+    if (found && isKeptFromView(found)) return { ok: false, error: "KEPT_PRIVATE" };
+    return readTextPreview(found, maxBytes);
+  });
+  serve(channels, members.findKeptPrivate, [z.array(text)]).with((paths) => {
+    const kept = findKeptFromView(paths.map(localPathOf).filter(Boolean));
+    return { ok: true, paths: paths.filter((asked) => kept.includes(localPathOf(asked))) };
+  });
   serve(channels, members.readFileContents, [fields({ filePath: text })]).with(async ({ filePath }) => ({
     ok: true,
     contents: await readFileContents(filePath),

@@ -18,6 +18,7 @@ export { sourcesOfTold, wasGivenPrivate, writtenAtWork } from "./given-work.ts";
 export { isWatched } from "./held-files.ts";
 export { dataUrl, getDimensions, getThumbnail, MOST_PICTURE_BYTES, pictureForModel } from "./images.ts";
 export { forgetSentCopies, keepDraftCopies, keepSentCopies } from "./kept-copies.ts";
+export { findKeptFromView, isKeptFromView } from "./kept-from-view.ts";
 export { findUnwilling } from "./listed-recipients.ts";
 export {
   findOpenFiles,

@@ -24,7 +24,7 @@ export interface ArtifactRegistry {
   ): RegistryAnswer;
 }
 
-export type MediaRefusal = "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED";
+export type MediaRefusal = "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED" | "KEPT_PRIVATE";
 
 export interface FoundMediaFile {
   ok: true;
@@ -39,8 +39,8 @@ export interface FoundMediaFile {
 export interface LocalMedia {
   /** Where a path or a file address leads. A generated file that was moved is found again where that is possible. */
   inspect(address: string): IpcResult<LocalMediaStatus, MediaRefusal>;
-  /** The same without a word to the registry about files that are where they should be. */
-  locate(address: string): FoundMediaFile | { ok: false; error: MediaRefusal };
+  /** The same without a word to the registry about files that are where they should be, and `whole` also of what is private. */
+  locate(address: string, whole?: boolean): FoundMediaFile | { ok: false; error: MediaRefusal };
 }
 
 /** Where the page loads a local file from. */
@@ -48,8 +48,11 @@ export const canonicalMediaUrl = (filePath: string): string =>
   `app-file://media/${encodeURIComponent(filePath)}`;
 
 /** Without a registry nobody can tell whether a similar picture is the right one, so none is taken. */
-export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia {
-  const locateAsWritten = (address: string): ReturnType<LocalMedia["locate"]> => {
+export function createLocalMedia(
+  registry: ArtifactRegistry | null,
+  isKeptFromView: (filePath: string) => boolean = () => false,
+): LocalMedia {
+  const locateAsWritten: LocalMedia["locate"] = (address, whole) => {
     const asked = localPathOf(address);
     if (!asked) return { ok: false, error: "INVALID_PATH" };
     const roots = allowedRoots();
@@ -63,6 +66,7 @@ export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia 
     const found = statOrNull(filePath);
     if (!found) return { ok: false, error: "NOT_FOUND" };
     if (!found.isFile()) return { ok: false, error: "NOT_FILE" };
+    if (!whole && isKeptFromView(filePath)) return { ok: false, error: "KEPT_PRIVATE" };
     return {
       ok: true,
       path: filePath,
@@ -73,10 +77,10 @@ export function createLocalMedia(registry: ArtifactRegistry | null): LocalMedia 
       mime: servedTypeOf(filePath),
     };
   };
-  const locate: LocalMedia["locate"] = (address) => {
-    const media = locateAsWritten(address);
+  const locate: LocalMedia["locate"] = (address, whole) => {
+    const media = locateAsWritten(address, whole);
     const decoded = media.ok ? null : withoutPercentCodes(address);
-    const other = decoded ? locateAsWritten(decoded) : media;
+    const other = decoded ? locateAsWritten(decoded, whole) : media;
     return other.ok ? other : media;
   };
   return {

@@ -77,6 +77,15 @@ test("a file is served from the listed workspaces and the data folder only", asy
   listWorkspaces(workspace);
 });
 
+test("a private file is served only where the user is to judge it whole", async () => {
+  const picture = write(workspace, "passport.png");
+  const media = createLocalMedia(null, (file) => file === picture);
+  const serve = handlersOf((schemes) => installLocalMediaProtocol(schemes, media));
+  expect(await serve(canonicalMediaUrl(picture))).toMatchObject({ status: 403 });
+  expect(await serve(`${canonicalMediaUrl(picture)}?whole`)).toMatchObject({ status: 200 });
+  expect(media.inspect(picture)).toEqual({ ok: false, error: "KEPT_PRIVATE" });
+});
+
 test("a blob is served by the hash of its content", async () => {
   const serve = handlersOf((schemes) => installBlobProtocol(schemes));
   const blobs = new BlobStore(path.join(userData, "blobs"));

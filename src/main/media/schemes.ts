@@ -7,6 +7,7 @@ const REFUSALS: Record<MediaRefusal, SchemeAnswer> = {
   INVALID_PATH: { status: 400, reason: "Not the path of a file." },
   NOT_FILE: { status: 400, reason: "Not a file." },
   NOT_AUTHORIZED: { status: 403, reason: "Outside the workspaces." },
+  KEPT_PRIVATE: { status: 403, reason: "Kept private." },
   NOT_FOUND: { status: 404, reason: "There is no such file." },
 };
 
@@ -22,10 +23,10 @@ export function installBlobProtocol(schemes: ShellSchemes): void {
   });
 }
 
-/** `app-file://media/PATH`: files of the workspaces and of the data folder. */
+/** `app-file://media/PATH`: files of the workspaces and of the data folder. With `?whole` also what is private there. */
 export function installLocalMediaProtocol(schemes: ShellSchemes, media: LocalMedia): void {
   schemes.handle("app-file", async (url) => {
-    const found = media.locate(pathOf(url));
+    const found = media.locate(pathOf(url), url.searchParams.has("whole"));
     return found.ok ? { status: 200, filePath: found.path, mime: found.mime } : REFUSALS[found.error];
   });
 }

@@ -1230,3 +1230,24 @@ flowchart LR
   await bench.settle();
   expect([...new Set(asked)]).toEqual(["image"]);
 });
+
+test("a private picture is neither shown in an answer nor beside a message, and opens by a click", async () => {
+  await bench.page.evaluate(() => {
+    fakeMain.answer = (member, [paths]) =>
+      member === "findKeptPrivate" ? { ok: true, paths } : { ok: false, error: "KEPT_PRIVATE" };
+  });
+  await render("![Passport](/w/passport.png)");
+  await expect.poll(() => host().innerText()).toBe("Passport (kept private)");
+  await bench.page.evaluate(() => {
+    const file = {
+      name: "passport.png",
+      path: "/staged/1.png",
+      isImage: true,
+      thumbnail: "data:image/png;base64,AA",
+    };
+    globalThis.content.renderAttachmentPreviews(document.getElementById("host"), [file]);
+  });
+  await host().locator(".runtime-attachment-header").click();
+  await expect.poll(() => bench.calls("openLocalFile")).toEqual([["/staged/1.png", ""]]);
+  expect(await bench.page.locator("img").count()).toBe(0);
+});

@@ -11,7 +11,7 @@ export { copyText } from "./copy-text.ts";
 export * from "./data/index.ts";
 export { disposeRendererTree } from "./disposal.ts";
 export { enhanceFileMentions, isOpenable, showFile } from "./file-mentions.ts";
-export { openLocalFile, revealLocalFileInFolder } from "./local-files.ts";
+export { isKeptPrivate, openLocalFile, revealLocalFileInFolder } from "./local-files.ts";
 
 export { localFilePathFromUrl } from "./markdown/addresses.ts";
 export { isBeingDrawn, renderMarkdownFinal } from "./markdown/complete.ts";

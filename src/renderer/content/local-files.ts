@@ -29,3 +29,26 @@ export const openLocalFile = (path: string, sessionId = ""): Promise<Shown> =>
 /** Shows a file in its folder. Tells the person when that fails. */
 export const revealLocalFileInFolder = (path: string, sessionId = ""): Promise<Shown> =>
   show(path, () => client.revealInFolder(path, sessionId));
+
+/** The end of a turn may tell of a thousand files, one after another. */
+const TOGETHER_MS = 50;
+let together: { readonly paths: Set<string>; readonly kept: Promise<readonly string[]> } | null = null;
+
+/** Whether conversations show only its name, until the user opens it. */
+export async function isKeptPrivate(path: string): Promise<boolean> {
+  if (!path) return false;
+  together ??= askTogether();
+  together.paths.add(path);
+  return (await together.kept).includes(path);
+}
+
+function askTogether() {
+  const paths = new Set<string>();
+  const ask = async () => {
+    await new Promise((resolve) => setTimeout(resolve, TOGETHER_MS));
+    together = null;
+    const answer = await client.findKeptPrivate([...paths]).catch(() => null);
+    return (answer?.ok && answer.paths) || [];
+  };
+  return { paths, kept: ask() };
+}

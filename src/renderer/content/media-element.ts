@@ -57,7 +57,8 @@ async function recoverLocalMediaElement(element: MediaElement, path: string): Pr
     element.classList.add("is-missing");
     if (found?.error === "NOT_FOUND")
       element.replaceWith(el("span", "rich-media-gone", { textContent: t("file.revealNotFound") }));
-    if (found?.error === "NOT_AUTHORIZED") element.replaceWith(createOpener(path));
+    if (found?.error === "NOT_AUTHORIZED" || found?.error === "KEPT_PRIVATE")
+      element.replaceWith(createOpener(path));
     return;
   }
   element.dataset.localFilePath = found.path;
@@ -67,7 +68,7 @@ async function recoverLocalMediaElement(element: MediaElement, path: string): Pr
   element.src = found.url;
 }
 
-/** The page loads nothing that lies outside of the workspaces, but other programs show it. */
+/** The page loads nothing that is private or lies outside of the workspaces, but other programs show it. */
 const createOpener = (path: string): HTMLElement =>
   el("button", "btn btn-edged", {
     type: "button",

@@ -1,7 +1,7 @@
 import "./texts/index.ts";
 
 export { turnArticles } from "./articles.ts";
-export { setCharacterCardRenderer } from "./blocks/index.ts";
+export { hidePrivateFiles, setCharacterCardRenderer } from "./blocks/index.ts";
 export {
   addDiffEntry,
   changedLines,

@@ -1,6 +1,6 @@
 import type { CalendarEntry } from "../calendar/index.ts";
 import type { Attachment } from "../records/index.ts";
-import { call, callPacked, inOrder, plain } from "./member.ts";
+import { call, callPacked, inOrder, plain, push } from "./member.ts";
 import type { Canceled, IpcResult } from "./result.ts";
 
 /** A file or folder that waits to be sent. Data that was pasted has none of the optional fields. */
@@ -115,6 +115,10 @@ export const fileMembers = {
     [filePath: string, options?: TextPreviewOptions],
     IpcResult<{ text: string; bytes: number; truncated: boolean }>
   >("files:read-text").as((filePath, options) => [{ ...options, filePath }]),
+  /** Those of the files that show their names alone until the user opens them. */
+  findKeptPrivate: call<[paths: string[]], { ok: true; paths: string[] }>("files:kept-private", plain),
+  /** Something has become private, and may be in sight. */
+  onKeptPrivate: push<object>("files:now-private"),
   /** `contents` is null where there is nothing to tell. */
   readFileContents: callPacked<
     [filePath: string],
@@ -125,6 +129,6 @@ export const fileMembers = {
   clearStagingCache: call<IpcResult>("files:clear-staging"),
   localMediaStatus: callPacked<
     [filePath: string],
-    IpcResult<LocalMediaStatus, "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED">
+    IpcResult<LocalMediaStatus, "INVALID_PATH" | "NOT_FOUND" | "NOT_FILE" | "NOT_AUTHORIZED" | "KEPT_PRIVATE">
   >("files:local-media-status").as((filePath) => [{ filePath }]),
 };

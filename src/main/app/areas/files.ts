@@ -1,4 +1,5 @@
-import { type ChannelContext, registerFileChannels } from "../../channels/index.ts";
+import { assistantMembers } from "../../../shared/channels/index.ts";
+import { type ChannelContext, publish, registerFileChannels } from "../../channels/index.ts";
 import { fileStagingDir, longTaskDbPath } from "../../config/index.ts";
 import { extractTexts, jpegOfPhonePhoto } from "../../documents/index.ts";
 import {
@@ -36,6 +37,13 @@ export function wireFiles(
   );
   const workspace = app.projects.getActive()?.path;
   app.lifeCycle.onStop("private places", guardPrivatePlaces(guardJobLogs));
+  const hide = async (places: readonly string[]) => {
+    if (places.length > 0) publish(app.shell.channels, assistantMembers.onKeptPrivate, {});
+  };
+  app.lifeCycle.onStop(
+    "private files in sight",
+    guardPrivatePlaces(async () => hide),
+  );
   app.lifeCycle.when("windowOpen", "private places", () => {
     // All workspaces are looked at from any of them.
     if (!workspace) return;

@@ -1,3 +1,4 @@
+import { isKeptFromView } from "../../files/index.ts";
 import {
   createLocalMedia,
   installBlobProtocol,
@@ -11,11 +12,8 @@ import type { Application } from "../application.ts";
 export type MediaArea = { readonly localMedia: ReturnType<typeof createLocalMedia> };
 
 export function wireMedia({ shell }: Application): MediaArea {
-  const localMedia = createLocalMedia({
-    registerArtifactPath,
-    resolveArtifactReference,
-    recordArtifactAlias,
-  });
+  const registry = { registerArtifactPath, resolveArtifactReference, recordArtifactAlias };
+  const localMedia = createLocalMedia(registry, isKeptFromView);
   installBlobProtocol(shell.schemes);
   installLocalMediaProtocol(shell.schemes, localMedia);
   return { localMedia };

@@ -28,7 +28,7 @@ function drawChip(file: PendingAttachment, onRemove: () => void): HTMLElement {
     onClick: () => void openAttachmentPreview(file),
   });
   preview.append(
-    thumbnail
+    thumbnail && !isPrivate
       ? el("img", "file-chip-img", { src: thumbnail, alt: "" })
       : drawSign(isDirectory ? folder : isImage ? picture : plain),
     el("bdi", "file-chip-name", { fileName: name }),

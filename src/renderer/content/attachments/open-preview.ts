@@ -1,6 +1,6 @@
 import type { Attachment } from "../../../shared/records/index.ts";
 import { client } from "../../base/index.ts";
-import { openLocalFile } from "../local-files.ts";
+import { isKeptPrivate, openLocalFile } from "../local-files.ts";
 import { openImageViewer, openPdfViewer } from "../viewers/index.ts";
 import {
   attachmentMediaPath,
@@ -13,7 +13,7 @@ const thumbnailOf = ({ thumbnail }: Attachment) => (typeof thumbnail === "string
 
 /** For a small picture of an attachment; null when the page can load none. */
 export const attachmentImageSource = async (file: Attachment): Promise<string | null> =>
-  thumbnailOf(file) ?? (await wholePicture(file));
+  (await isKeptPrivate(attachmentMediaPath(file))) ? null : (thumbnailOf(file) ?? (await wholePicture(file)));
 
 async function wholePicture(file: Attachment): Promise<string | null> {
   const path = attachmentMediaPath(file);
@@ -30,6 +30,8 @@ export function readAttachedPdf(file: Attachment): void {
 /** Shows an attachment in the fitting viewer, or in the system's program for it. */
 export async function openAttachmentPreview(file: Attachment, sessionId = ""): Promise<void> {
   const kind = attachmentPreviewKind(file);
+  const media = attachmentMediaPath(file);
+  if (await isKeptPrivate(media)) return void (await openLocalFile(media, sessionId));
   if (kind === "pdf" && attachmentMediaPath(file)) return readAttachedPdf(file);
   const image = kind === "image" ? ((await wholePicture(file)) ?? thumbnailOf(file)) : null;
   if (image) return openImageViewer(image, fileLabel(file));

@@ -16,6 +16,11 @@ function imagesOf(tree: ParentNode, path: string): HTMLImageElement[] {
 const namedPath = (image: HTMLImageElement): string =>
   image.dataset.namedFilePath ?? image.dataset.localFilePath ?? "";
 
+const REASONS: Readonly<Record<string, string>> = {
+  NOT_AUTHORIZED: "markdown.imageOutside",
+  KEPT_PRIVATE: "markdown.imagePrivate",
+};
+
 function showFound(image: HTMLImageElement, found: FoundMedia): void {
   if (found.ok) {
     image.dataset.namedFilePath = namedPath(image);
@@ -29,7 +34,7 @@ function showFound(image: HTMLImageElement, found: FoundMedia): void {
     image.replaceWith(image.alt);
     return;
   }
-  const reason = t(found.error === "NOT_AUTHORIZED" ? "markdown.imageOutside" : "markdown.imageMissing");
+  const reason = t(REASONS[found.error] ?? "markdown.imageMissing");
   const box = el("span", "markdown-image-error", {
     "data-local-file-path": found.path,
     "data-error": found.error,

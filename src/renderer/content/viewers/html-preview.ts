@@ -49,9 +49,15 @@ function resolveNeighbour(address: string, filePath: string): string | null {
   }
 }
 
-export async function readAsDataUrl(path: string, budget: { bytes: number }): Promise<string | null> {
+/** With `whole` also what is private, for what the user judges before it leaves. */
+export async function readAsDataUrl(
+  path: string,
+  budget: { bytes: number },
+  whole = false,
+): Promise<string | null> {
   try {
-    const answer = await fetch(client.loopbackAddress(localMediaUrlFromPath(path)));
+    const address = `${localMediaUrlFromPath(path)}${whole ? "?whole" : ""}`;
+    const answer = await fetch(client.loopbackAddress(address));
     const size = Number(answer.headers.get("Content-Length"));
     if (!answer.ok || size > budget.bytes) return null;
     budget.bytes -= size;

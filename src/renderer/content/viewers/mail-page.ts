@@ -59,7 +59,7 @@ async function documentOf(html: string, files: readonly AttachedFile[]): Promise
   const pictures = [...page.querySelectorAll("img[src]")].map(async (image) => {
     const address = image.getAttribute("src") ?? "";
     const file = files.find(({ name }) => placesOf(name).includes(address));
-    const data = file ? await readAsDataUrl(file.path, budget) : null;
+    const data = file ? await readAsDataUrl(file.path, budget, true) : null;
     if (data) image.setAttribute("src", data);
   });
   await Promise.all(pictures);

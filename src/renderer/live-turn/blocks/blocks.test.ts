@@ -166,3 +166,23 @@ test("the cards of a file that was taken back go with it, and come back with it"
   await redraw();
   expect(await names()).toEqual(["/w/it's new.md", "…/Old phone/other.md"]);
 });
+
+test("a private file shows its name and a way to open it, also once it has been in sight", async () => {
+  const { page } = bench;
+  await page.evaluate(() => {
+    fakeMain.answer = (member) =>
+      member === "findKeptPrivate" ? { ok: true, paths: [] } : { ok: true, text: "The PIN is 4711" };
+  });
+  const names = ["diary.md", "passport.png", "page.html", "scan.pdf"];
+  await show(...names.map((name) => ({ type: "artifact", path: `/w/${name}` })));
+  await host().getByText("4711").first().waitFor();
+  await page.evaluate(() => {
+    fakeMain.answer = (_member, [paths]) => ({ ok: true, paths });
+    (globalThis.base as unknown as Blocks).hidePrivateFiles();
+  });
+  const cards = host().locator(":scope > *");
+  await expect.poll(() => cards.allInnerTexts()).toEqual(names.map((name) => `/w/${name}\nOpen`));
+  expect(await host().locator("img, iframe, canvas").count()).toBe(0);
+  await cards.first().getByRole("button", { name: "Open" }).click();
+  expect(await bench.calls("openLocalFile")).toEqual([["/w/diary.md", ""]]);
+});

@@ -1,4 +1,9 @@
 import "./styles/blocks.css";
 import "./texts/index.ts";
 
-export { redrawFile, renderResultBlocks, setCharacterCardRenderer } from "./result-blocks.ts";
+export {
+  hidePrivateFiles,
+  redrawFile,
+  renderResultBlocks,
+  setCharacterCardRenderer,
+} from "./result-blocks.ts";

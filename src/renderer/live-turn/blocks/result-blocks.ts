@@ -3,6 +3,7 @@ import { textOf } from "../../../shared/values/index.ts";
 import { client, cssEscape } from "../../base/index.ts";
 import {
   disposeRendererTree,
+  isKeptPrivate,
   renderDataTableBlock,
   renderHtmlBlock,
   renderPdfBlock,
@@ -84,12 +85,34 @@ function drawBlock(block: ResultBlock, options: ResultBlockOptions): HTMLElement
 
 const drawn = new WeakMap<HTMLElement, () => HTMLElement>();
 
-function renderBlockNode(block: ResultBlock, options: ResultBlockOptions): HTMLElement {
-  const node = drawBlock(block, options);
+/** Draws a file's card anew, with its name alone. */
+const withoutContent = new WeakMap<HTMLElement, () => HTMLElement>();
+
+function renderBlockNode(block: ResultBlock, options: ResultBlockOptions, isNameOnly = false): HTMLElement {
+  const node = isNameOnly ? renderFileElsewhere(block) : drawBlock(block, options);
   node.dataset.blockKey = turnResultBlockKey(block);
   node.dataset.blockFile = textOf(block.path);
   drawn.set(node, () => renderBlockNode(block, options));
+  if (block.path && !node.matches(".is-file")) {
+    withoutContent.set(node, () => renderBlockNode(block, options, true));
+    void hideIfPrivate(node);
+  }
   return node;
+}
+
+async function hideIfPrivate(card: HTMLElement): Promise<void> {
+  const draw = withoutContent.get(card);
+  if (draw && (await isKeptPrivate(card.dataset.blockFile ?? ""))) replaceCard(card, draw());
+}
+
+/** Something has become private that was in sight until now. */
+export function hidePrivateFiles(): void {
+  for (const card of document.querySelectorAll<HTMLElement>("[data-block-file]")) void hideIfPrivate(card);
+}
+
+function replaceCard(card: HTMLElement, fresh: HTMLElement): void {
+  disposeRendererTree(card);
+  card.replaceWith(fresh);
 }
 
 /** After somebody took a file back, or brought it in again: its cards show what is there now, and go with it. */
@@ -101,9 +124,7 @@ export async function redrawFile(filePath: string): Promise<void> {
   for (const card of cards) {
     card.hidden = isGone;
     const fresh = isGone ? undefined : drawn.get(card)?.();
-    if (!fresh) continue;
-    disposeRendererTree(card);
-    card.replaceWith(fresh);
+    if (fresh) replaceCard(card, fresh);
   }
 }
 

@@ -359,6 +359,16 @@ test("the question before the work of several tasks goes names the first ones, a
   await expect.poll(() => bench.calls("rejectChanges")).toEqual([["a", all, null]]);
 });
 
+test("the row of a call names a private file without its lines", async () => {
+  await inPage((base) => {
+    base.main.answers.findKeptPrivate = (paths: string[]) => ({ ok: true, paths });
+  });
+  await change("diary.md");
+  await expect.poll(() => bench.calls("findKeptPrivate")).toEqual([[["/ws/diary.md"]]]);
+  await bench.settle();
+  expect(await bench.page.locator(".assistant-tool-diff").textContent()).toBe("diary.md");
+});
+
 test("changed files wait above the composer, with their lines under the call that wrote them", async () => {
   const { page } = bench;
   expect(await page.locator("#diffPanel").isVisible()).toBe(false);
@@ -367,7 +377,7 @@ test("changed files wait above the composer, with their lines under the call tha
   expect(await page.locator("#diffList").isVisible()).toBe(false);
   await page.locator("#diffToggleBtn").click();
   expect(await shownFiles()).toEqual(["/ws/plan.md", "/ws/new.md"]);
-  expect(await page.locator(".assistant-tool-diff > .diff-hunk-add").count()).toBe(40);
+  await expect.poll(() => page.locator(".assistant-tool-diff > .diff-hunk-add").count()).toBe(40);
   expect(await page.locator(".assistant-tool-diff-more").textContent()).toBe("Lines not shown here: 1");
   await page.locator(".diff-file-name").first().click();
   expect(await page.locator(".diff-file-content > .diff-hunk-add").count()).toBe(41);

@@ -1,4 +1,5 @@
 import { cssEscape, el, t } from "../../base/index.ts";
+import { isKeptPrivate } from "../../content/index.ts";
 import { runtimeStore } from "../runtime.ts";
 import { type InlineDiff, inlineDiffOf } from "./change-list.ts";
 import { changeList, storedDiffs } from "./changes.ts";
@@ -20,15 +21,20 @@ export function showInlineDiff(sessionId: string, diff: InlineDiff): void {
   // The row names the file of a call that was told to write it. A command or a patch may have changed several.
   if (diff.lines.length === 0 || row.dataset.toolFilePath !== diff.filePath)
     shown.append(fileLine(diff.fileName));
-  shown.append(...diffLineElements(diff.lines));
-  if (diff.moreLines > 0)
-    shown.append(
-      el("div", "assistant-tool-diff-more", {
-        dir: "auto",
-        textContent: t("diff.viewMore", { count: diff.moreLines }),
-      }),
-    );
   row.append(shown);
+  void fillLines(shown, diff);
+}
+
+/** Whoever opens the row of a command wants to see what it did, and not a private file. The panel of changes has the lines. */
+async function fillLines(shown: HTMLElement, { filePath, lines, moreLines }: InlineDiff): Promise<void> {
+  if (await isKeptPrivate(filePath)) {
+    if (!shown.hasChildNodes()) shown.remove();
+    return;
+  }
+  shown.append(...diffLineElements(lines));
+  if (moreLines === 0) return;
+  const textContent = t("diff.viewMore", { count: moreLines });
+  shown.append(el("div", "assistant-tool-diff-more", { dir: "auto", textContent }));
 }
 
 function fileLine(textContent: string): HTMLElement {
