@@ -40,7 +40,7 @@ const IN_TRASH = "This lies in the user's trash, with what they keep private, so
 const GO_ON =
   `${ASKS_ONLY_ON_THEIR_WORD} this very file, or one in this folder, or if their request can't be answered without it, call \`read\` with ` +
   "this path now, even if you have just done so, and ask nothing first: a card asks them, and this conversation gets a copy of the file, or the names in the folder. " +
-  `Otherwise go on without it. Only what the user wants private no more you take off \`${PASSED_OVER_LIST}\`, which opens it to all conversations. ` +
+  `Otherwise go on without it. To add lines at a file's end, run nothing but \`printf '\\nTEXT' >> FILE\`: that needs no reading. Only what the user wants private no more you take off \`${PASSED_OVER_LIST}\`, which opens it to all conversations. ` +
   "To send it to somebody without your reading it, they use their own mail program: tell them so.";
 const OWN_DATA =
   `${OWN_DATA_CLOSED}. Its data may tell what other conversations were about, and the user keeps something private, so no tool or ` +

@@ -140,6 +140,31 @@ test("a private place is opened only by the user's leave", async () => {
     rmSync(path.join(workspace, name), { recursive: true });
 });
 
+test("a diary that has just become private shows its name alone, and takes another line without being read", async () => {
+  const diary = path.join(workspace, "diary.md");
+  writeFileSync(diary, "# Diary\nThe PIN is 4711\n");
+  const close = bash("printf '# private\\ndiary.md\\n' > .ignore");
+  gateway.reply([bash("printf 'January is done\\n' >> diary.md")], [close], "It is closed.");
+  await app.say("Add to my diary that January is done. Nobody may see it.");
+  await answeredWith("It is closed.");
+  const cards = app.page.locator("[data-block-file]", { hasText: "diary.md" });
+  const showsNameAlone = async () => {
+    await expect.poll(() => cards.allInnerTexts()).toEqual([expect.stringMatching(/^diary\.md\n.*\nOpen$/)]);
+    expect(await app.page.locator("body").innerText()).not.toContain("4711");
+  };
+  await showsNameAlone();
+
+  gateway.reply([bash("printf 'Pens are dear\\n' >> diary.md")], [bash("cat diary.md")], "Added.");
+  await app.say("And that pens are dear.");
+  await answeredWith("Added.");
+  expect(readFileSync(diary, "utf8")).toBe("# Diary\nThe PIN is 4711\nJanuary is done\nPens are dear\n");
+  expect(toolAnswers()).toEqual([expect.stringContaining("Permission denied")]);
+  expect(JSON.stringify(gateway.requests)).not.toContain("4711");
+  await app.page.reload();
+  await showsNameAlone();
+  for (const file of [diary, path.join(workspace, ".ignore")]) rmSync(file);
+});
+
 test("the model puts a file back as it was, though something else is private", async () => {
   const [list, rota] = [".ignore", "rota.csv"].map((name) => path.join(workspace, name)) as [string, string];
   writeFileSync(list, "# private\nWages\n");

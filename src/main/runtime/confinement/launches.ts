@@ -102,7 +102,7 @@ const PRIVATE_NOTE =
   "whether they are or not. `git add -A --ignore-errors` stages all else, and a commit keeps them as they were in the last one. " +
   "For a file that the user has said you may read, call `read`. A program that needs such a file runs only where the user " +
   "starts it, in a terminal of their own: tell them so. To move or delete private files within the workspace, run a command that " +
-  "does nothing but `mkdir`, `mv` and `rm` without `-v`: what it moves stays private. Where a list was closed because something private had got into it, write a new one without that. To " +
+  "does nothing but `mkdir`, `mv` and `rm` without `-v`: what it moves stays private. To add lines to one, run nothing but `printf '\\nTEXT' >> FILE`. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
   "needs `sudo` the user runs.]";
@@ -121,8 +121,8 @@ export interface LaunchRequest {
   readonly keys?: readonly string[];
   /** The conversation: what was attached to it is open to its commands, and the guides' scripts answer from that. */
   readonly sessionId?: string | undefined;
-  /** It does nothing but move files about in the workspace or remove them, which shows nothing of what the private ones hold. */
-  readonly onlyMoves?: boolean | undefined;
+  /** It does nothing but move or remove files of the workspace, or add lines to them, which shows nothing of what the private ones hold. */
+  readonly readsNothing?: boolean | undefined;
   /** Git reads from a server in there. */
   readonly readsServers?: boolean | undefined;
 }
@@ -198,14 +198,14 @@ export async function openLaunches(): Promise<Launches> {
   const gitServers = shared && (await openGitServers());
   const shell = process.platform === "win32" ? "" : systemProgram("bash") || "/bin/sh";
   const launchFor: Launches["launchFor"] = (request) => {
-    const { reach, keys = [], sessionId, onlyMoves } = request;
+    const { reach, keys = [], sessionId, readsNothing } = request;
     const variables: CommandLaunch["variables"] = sessionId ? { TOVIX_SESSION_ID: sessionId } : {};
     const plain = { shell, keys, through: [], enterNetwork: [], variables };
     if (!support) return plain;
     const place = realPathOf(request.workspace);
     const known = findPrivatePlaces(place, sessionId);
     const found = laterCovers?.followFor(place, known) ?? known;
-    const closed = onlyMoves ? withoutFilesOf(place, found) : found;
+    const closed = readsNothing ? withoutFilesOf(place, found) : found;
     const held = (reach === "confined" ? confine : keepOpen)(request, closed, support, shared, gitServers);
     return { ...plain, ...held, variables: { ...held.variables, ...variables } };
   };
@@ -265,7 +265,14 @@ type Confinement = Pick<
 >;
 
 function confine(
-  { workspace, openFolders = [], isWorkspaceClosed, largeFiles = [], onlyMoves, readsServers }: LaunchRequest,
+  {
+    workspace,
+    openFolders = [],
+    isWorkspaceClosed,
+    largeFiles = [],
+    readsNothing,
+    readsServers,
+  }: LaunchRequest,
   found: FoundPrivatePlaces,
   system: Support,
   shared: SharedSurroundings | null,
@@ -306,7 +313,7 @@ function confine(
   const isFull = !changeable.includes(temp[0] ?? "");
   const enterNetwork = shared?.enterNetwork ?? [];
   // A job outlives this moment, and what becomes private later is closed to it in there alone.
-  const enterView = (!onlyMoves && shared?.enterView(true)) || [];
+  const enterView = (!readsNothing && shared?.enterView(true)) || [];
   const through = confinedWords(
     { ...system.linux, enter: enterView.length > 0 ? enterView : enterNetwork },
     {
@@ -414,7 +421,7 @@ const SSH_SETTINGS = "/etc/ssh/ssh_config.d";
 
 /** As it would run outside, but for what the user keeps private and, unless they have agreed to it, the disks. */
 function keepOpen(
-  { reach, workspace, onlyMoves }: LaunchRequest,
+  { reach, workspace, readsNothing }: LaunchRequest,
   found: FoundPrivatePlaces,
   system: Support,
   shared: SharedSurroundings | null,
@@ -426,7 +433,7 @@ function keepOpen(
   const foreignSettings = !system.linux.isRoot && existsSync(SSH_SETTINGS) ? [SSH_SETTINGS] : [];
   // None for a user who could not write to a disk anyway.
   const disks = reach === "free" ? [] : writableDisks();
-  const enter = (hasPrivate(closed) && !onlyMoves && shared?.enterView(false)) || [];
+  const enter = (hasPrivate(closed) && !readsNothing && shared?.enterView(false)) || [];
   return { through: openWords({ ...system.linux, enter }, { ...closed, disks, foreignSettings }), ...note };
 }
 

@@ -556,16 +556,22 @@ describe.skipIf(process.platform !== "linux").each([
     expect((await runThere(`${move}; cat diary.txt`, place)).failed).toBe(true);
     const copy = ".tovix-work/version-ignored/1/diary.txt";
     place.write(copy, SECRET);
-    expect(await run(move, place, "confined", {}, { reach, onlyMoves: true })).toMatchObject({ output: "" });
+    expect(await run(move, place, "confined", {}, { reach, readsNothing: true })).toMatchObject({
+      output: "",
+    });
     expect(readdirSync(path.join(place.workspace, "2026/10")).sort()).toEqual(["1.txt", "pay.pdf"]);
-    await run(`mv ${copy} copy.txt`, place, "confined", {}, { reach, onlyMoves: true });
+    await run(`mv ${copy} copy.txt`, place, "confined", {}, { reach, readsNothing: true });
     expect(existsSync(path.join(place.workspace, "copy.txt"))).toBe(false);
     place.write("wages/2.txt", SECRET);
     place.write(".tovix-work/new.txt", "corrected");
     const bring = "mv .tovix-work/new.txt wages/2.txt";
-    expect(await run(bring, place, "confined", {}, { reach, onlyMoves: true })).toMatchObject({ output: "" });
+    expect(await run(bring, place, "confined", {}, { reach, readsNothing: true })).toMatchObject({
+      output: "",
+    });
     expect(readFileSync(path.join(place.workspace, "wages/2.txt"), "utf8")).toBe("corrected");
-    await run("rm -r wages diary.txt", place, "confined", {}, { reach, onlyMoves: true });
+    await run("printf '\nSlept well' >> diary.txt", place, "confined", {}, { reach, readsNothing: true });
+    expect(readFileSync(path.join(place.workspace, "diary.txt"), "utf8")).toBe(`${SECRET}\nSlept well`);
+    await run("rm -r wages diary.txt", place, "confined", {}, { reach, readsNothing: true });
     expect(readdirSync(place.workspace).sort()).toEqual([".ignore", ".tovix-work", "2026", "in"]);
   });
 

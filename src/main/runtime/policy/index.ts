@@ -1,3 +1,4 @@
+export { onlyAddsLines } from "./added-lines.ts";
 export * from "./attachment-fallback.ts";
 export * from "./capabilities.ts";
 export {

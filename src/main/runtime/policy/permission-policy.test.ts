@@ -28,6 +28,7 @@ import {
   judgeRequest,
   LISTS_PRIVATE,
   lossesOnServers,
+  onlyAddsLines,
   onlyMovesWithin,
   permissionInput,
   placesAskedAbout,
@@ -742,6 +743,27 @@ it.each([
   ["mv Wages/list.xlsx .tovix-work/a && mv .tovix-work/a list.xlsx", false],
 ])("a command only moves files about in the workspace, or removes them: %s %s", (command, isMove) => {
   expect(onlyMovesWithin({ command }, "/folder/app")).toBe(isMove);
+});
+
+it.each([
+  ["printf '\\n%s\\n' 'Slept well; $5 `left`?' >> \"My diary.txt\"", true],
+  ['echo "今天很累！ \\"5\\"" >>日记.md && echo - 1.3 >> 日记.md\n', true],
+  ["cat >> diary.txt <<'EOF'\n$5, `EOF`\nEOF\ncat <<'E' >>\"My diary.txt\"\n\nE", true],
+  ["cat >> notes.txt <<'E'\nE\ncat diary.txt\nE", false],
+  ["cat >> notes.txt <<E\n$(<diary.txt)\nE", false],
+  ["cat diary.txt - >> notes.txt <<'E'\nE", false],
+  ["printf x > diary.txt", false],
+  ["printf x >> diary.txt; cat diary.txt", false],
+  // The shell would fill in what stands in a file, or in a private folder.
+  ['printf "$(<diary.txt)" >> notes.txt', false],
+  ['printf "`cat diary.txt`" >> notes.txt', false],
+  ["echo Wages/* >> notes.txt", false],
+  ["echo {1,2} $x >> notes.txt", false],
+  ["echo 'a' >> notes.txt < diary.txt", false],
+  ["cat diary.txt >> notes.txt", false],
+  ["echo 'a' >> 'notes.txt\ncat diary.txt", false],
+])("a command only adds given lines to files: %s %s", (command, isAddition) => {
+  expect(onlyAddsLines({ command })).toBe(isAddition);
 });
 
 it("asks before a command removes something private, which no list of changes offers to bring back", () => {

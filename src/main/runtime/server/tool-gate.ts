@@ -51,6 +51,7 @@ import {
   keysForCommand,
   LISTS_PRIVATE,
   mayRunOwnProgram,
+  onlyAddsLines,
   onlyMovesWithin,
   onlyReads,
   printsOnlyWeb,
@@ -255,7 +256,7 @@ export async function openToolGate(
   /** Without a reach the user has allowed the call, as it is. */
   function launchOf(
     { directory, request }: WaitingCall,
-    onlyMoves: boolean,
+    movesPrivate: boolean,
     { reach = "free", openFolders = [], isWorkspaceClosed, largeFiles, sessionId }: LaunchTerms,
   ): Partial<GateVerdict> {
     try {
@@ -266,7 +267,7 @@ export async function openToolGate(
         largeFiles,
         openFolders,
         sessionId,
-        onlyMoves,
+        readsNothing: movesPrivate || onlyAddsLines(request.metadata),
         readsServers: readsGitServers(request.metadata, directory),
       };
       const runsOwnProgram = mayRunOwnProgram(request.metadata, directory);
