@@ -8,7 +8,14 @@ import {
   prepareCharacterFields,
 } from "./candidates.ts";
 import { Compilation, profileOf } from "./compilation.ts";
-import { assembleInPositionalOrder, COMPILED_SCHEMA_VERSION, contextText, coreBlocks } from "./envelope.ts";
+import {
+  assembleInPositionalOrder,
+  COMPILED_SCHEMA_VERSION,
+  contextText,
+  coreBlocks,
+  tellUnread,
+  tellWorldBook,
+} from "./envelope.ts";
 import { fitsCeiling, packCandidates, sizeOf } from "./packing.ts";
 import type {
   ActivatedWorldEntry,
@@ -63,20 +70,23 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const core = coreBlocks(sourceRevision, character ? name : null);
   const hasNewerVersion = changed.length > 0;
   const pinned = snapshot.personaRevisionId ? { personaRevisionId: snapshot.personaRevisionId } : {};
-  const coreSizeWith = (unreadRevisionId: string | null) =>
-    sizeOf(contextText({ ...head, ...pinned }, core, { hasNewerVersion, unreadRevisionId }));
-  if (!fitsCeiling(coreSizeWith(null), ceiling)) return "identity_over_budget";
+  const coreSizeWith = (lookUp: string) =>
+    sizeOf(contextText({ ...head, ...pinned }, core, { hasNewerVersion, lookUp }));
+  if (!fitsCeiling(coreSizeWith(""), ceiling)) return "identity_over_budget";
 
   const candidates = contextCandidates(input, { fields, changed, worldUnits: world?.units ?? [] }, run);
   run.summarizeMacroWarnings();
-  const pack = (unreadRevisionId: string | null) => {
-    const room = { coreSize: coreSizeWith(unreadRevisionId), sourceRevision, ceiling, omitted: [] };
-    return { ...packCandidates(candidates, room), omitted: room.omitted, unreadRevisionId };
+  const pack = (lookUp: string) => {
+    const room = { coreSize: coreSizeWith(lookUp), sourceRevision, ceiling, omitted: [] };
+    return { ...packCandidates(candidates, room), omitted: room.omitted, lookUp };
   };
-  const first = pack(null);
-  const second = character && lacksCardText(first.omitted) ? pack((newer ?? character).id) : first;
+  const first = pack("");
+  const latest = newer ?? character;
+  const hasUntoldBook = latest?.hasWorldBook && !world;
+  const lookUp = latest && (lacksCardText(first.omitted) ? tellUnread : hasUntoldBook && tellWorldBook);
+  const second = lookUp ? pack(lookUp(latest.id)) : first;
   // A budget that has no room beside the note is better spent on the card.
-  const { packed, activatedFields, omitted, unreadRevisionId } = second.packed.length > 0 ? second : first;
+  const { packed, activatedFields, omitted, lookUp: noted } = second.packed.length > 0 ? second : first;
   run.omitted.push(...omitted);
   if (!character && packed.length === 0) return "all_facets_omitted";
 
@@ -86,7 +96,7 @@ function compile(input: CompilerInput, run: Compilation): CompiledCharacterConte
   const text = contextText(
     { ...head, ...(persona && { personaRevisionId: persona.sourceRevision }) },
     blocks,
-    { hasNewerVersion: blocks.some(({ type }) => type === "newer_version"), unreadRevisionId },
+    { hasNewerVersion: blocks.some(({ type }) => type === "newer_version"), lookUp: noted },
   );
   const size = sizeOf(text);
   if (!fitsCeiling(size, ceiling)) return "envelope_over_budget";

@@ -20,12 +20,16 @@ a time or a rule, hold as they stand there: write by them, and tell the user whe
 something else. A story that you tell together goes on as it is.`;
 
 /** So that a character forgets nothing of a card that has no room as a whole. */
-function tellUnread(revisionId: string): string {
+export function tellUnread(revisionId: string): string {
   return `This character's card is longer than what has room here. A text below that ends early, or is missing, stands
 whole in the library, and the character knows all of it. Before you tell of somebody, something or some event of its
 world or life that doesn't stand below, look it up: call ${CHARACTER_READ_TOOL} with revisionId "${revisionId}" and, in
 find, the names and words that the card would use for it, in the card's language. Make nothing up that the card may tell.`;
 }
+
+export const tellWorldBook = (revisionId: string): string =>
+  `This character's world book isn't shown here. Before you tell of anything of its world or life that doesn't stand below,
+call ${CHARACTER_READ_TOOL} with revisionId "${revisionId}" and the names of that in find.`;
 
 const TASK_INTEGRITY_BOUNDARY =
   "Character voice applies only to natural-language prose. Source code, JSON, " +
@@ -65,14 +69,14 @@ export interface EnvelopeHead {
 /** What the host says about the blocks. */
 export interface ContextNotes {
   readonly hasNewerVersion: boolean;
-  /** The version of the card that has what found no room. Null when all is there. */
-  readonly unreadRevisionId: string | null;
+  /** Where the character looks up what doesn't stand there. Empty when all does. */
+  readonly lookUp: string;
 }
 
 export function contextText(
   head: EnvelopeHead,
   blocks: readonly ContextBlock[],
-  { hasNewerVersion, unreadRevisionId }: ContextNotes,
+  { hasNewerVersion, lookUp }: ContextNotes,
 ): string {
   const envelope = {
     schemaVersion: COMPILED_SCHEMA_VERSION,
@@ -81,7 +85,7 @@ export function contextText(
     ...head,
     blocks,
   };
-  const notes = [hasNewerVersion && NEWER_VERSION, unreadRevisionId && tellUnread(unreadRevisionId)];
+  const notes = [hasNewerVersion && NEWER_VERSION, lookUp];
   return [PROLOGUE, ...notes, stableJson(envelope)].filter(Boolean).join("\n\n");
 }
 

@@ -10,6 +10,8 @@ import type { WorldBookCheckpoint } from "../world-books/index.ts";
 export interface CardRevision {
   readonly id: string;
   readonly canonical: LooseRecord;
+  /** Of which a turn tells nothing by itself. */
+  readonly hasWorldBook?: boolean;
 }
 
 type BookRevision = Pick<WorldBookRevision, "id" | "canonical" | "revisionHash">;

@@ -4,6 +4,7 @@ import type { SessionAuthority } from "../../store/index.ts";
 import type { CardRevision } from "../compile/index.ts";
 import type { CharacterWorldsRepository } from "../library/index.ts";
 import { unpackJson } from "../plain-data/index.ts";
+import { failOpen } from "./fail-open.ts";
 
 export interface TurnCard extends CardRevision {
   readonly characterId: string;
@@ -39,15 +40,22 @@ export function createCardReaders(repository: CharacterWorldsRepository): (owner
 function unpackCard(repository: CharacterWorldsRepository, ownerScope: string, id: string): TurnCard | null {
   const row = repository.characters.rows.revision(ownerScope, id);
   if (!row) return null;
+  const book = row.character_book_revision_id ?? null;
   return {
     id,
     characterId: row.entity_id,
     displayName: row.display_name,
-    characterBookRevisionId: row.character_book_revision_id ?? null,
+    characterBookRevisionId: book,
+    hasWorldBook: book !== null && hasEntries(repository, ownerScope, book),
     sourceKind: row.source_kind,
     canonical: fieldsOf(unpackJson(row.canonical_json)),
   };
 }
+
+/** Many cards come with an empty book. */
+const hasEntries = ({ worldBooks }: CharacterWorldsRepository, ownerScope: string, id: string): boolean =>
+  failOpen("world book", () => (worldBooks.getRevision(ownerScope, id)?.canonical.entries.length ?? 0) > 0) ??
+  false;
 
 /**
  * The conversation's scene, if the bound character takes part in it. Participants never change, so the bound revision

@@ -6,6 +6,7 @@ import type { CharacterWorldsPolicyDecision } from "../limits/index.ts";
 import type { MacroContext } from "../macros/index.ts";
 import { sceneMemorySection } from "../scene/index.ts";
 import { createCardReaders, loadScene, type ReadCard, type TurnCard } from "./cards.ts";
+import { failOpen } from "./fail-open.ts";
 import {
   admitTurn,
   planSceneSpeaker,
@@ -13,11 +14,7 @@ import {
   type TurnIdentity,
   withSpeakerDecision,
 } from "./runtime-snapshot.ts";
-import {
-  compileTurnWorldCharacterContext,
-  failOpen,
-  persistTurnWorldBookCheckpoint,
-} from "./turn-world-books.ts";
+import { compileTurnWorldCharacterContext, persistTurnWorldBookCheckpoint } from "./turn-world-books.ts";
 
 const log = getLogger("character-worlds");
 

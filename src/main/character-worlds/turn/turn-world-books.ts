@@ -1,5 +1,4 @@
 import { textOf } from "../../../shared/values/index.ts";
-import { errorCode, errorMessage, getLogger } from "../../base/index.ts";
 import { readRecentMessages, type TurnBinding, type WorldBookBinding } from "../../store/index.ts";
 import { buildScanCorpus, MATCHING_SOURCE_NAMES, resolveScanWindowMessages } from "../activation/index.ts";
 import {
@@ -11,9 +10,8 @@ import {
 } from "../compile/index.ts";
 import type { CharacterWorldsRepository, CheckpointWrite, WorldBookRevision } from "../library/index.ts";
 import type { TurnCard } from "./cards.ts";
+import { failOpen } from "./fail-open.ts";
 import type { TurnIdentity } from "./runtime-snapshot.ts";
-
-const log = getLogger("character-worlds");
 
 type TurnInput = CompilerInput & { readonly snapshot: TurnBinding; readonly revision: TurnCard | null };
 
@@ -46,18 +44,6 @@ export function persistTurnWorldBookCheckpoint(
   pending: CheckpointWrite,
 ): void {
   failOpen("world book checkpoint persist", () => repository.worldBookCheckpoints.write(pending));
-}
-
-/** Null when `step` throws. The turn goes on without what it would have given. */
-export function failOpen<Result>(what: string, step: () => Result): Result | null {
-  try {
-    return step();
-  } catch (error) {
-    // The parser's message quotes the stored text.
-    const reason = error instanceof SyntaxError ? error.name : errorCode(error) || errorMessage(error);
-    log.warn("%s failed open: %s", what, reason);
-    return null;
-  }
 }
 
 /** A snapshot of the first form uses the book inside the card; a later one only the books that it names. */

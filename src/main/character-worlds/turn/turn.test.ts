@@ -139,16 +139,29 @@ it("keeps the scene when the character moves on, and picks the speaker from the 
   expect(start().context?.activatedFields).toEqual(["name", "description"]);
 });
 
-it("uses a card's own book only for a turn admitted in the first form, and moves its timers at the end", () => {
-  const { repository, at, bind, admitted, start } = setUp();
+it("tells where a card's own book stands, uses it only for a turn admitted in the first form, and moves its timers at the end", () => {
+  const { repository, at, create, bind, admitted, start } = setUp();
+  const hint = "This character's world book isn't shown here.";
   const entries = [{ content: "The lamp never goes out.", activation: { constant: true } }];
   const { ownerScope } = at;
   const bookId = repository.worldBooks.create({ ownerScope, canonical: { name: "Lore", entries } }).revision
     .id;
-  const card = { ownerScope, canonical: { name: "Ada" }, characterBookRevisionId: bookId };
+  const canonical = { name: "Ada", description: "Keeps the light." };
+  const card = { ownerScope, canonical, characterBookRevisionId: bookId };
   const characterRevisionId = repository.characters.create(card).revision.id;
+  const withEmptyBook = repository.worldBooks.create({
+    ownerScope,
+    canonical: { name: "Empty", entries: [] },
+  });
+  const plain = { ...card, characterBookRevisionId: withEmptyBook.revision.id };
+  for (const id of [create("Bo"), repository.characters.create(plain).revision.id]) {
+    bind(id);
+    expect(start().context?.text).not.toContain(hint);
+  }
   bind(characterRevisionId);
-  expect(start().context?.text).not.toContain("lamp");
+  const { text = "" } = start().context ?? {};
+  expect(text).not.toContain("lamp");
+  expect(text.slice(text.indexOf(hint))).toContain(`revisionId "${characterRevisionId}"`);
 
   const snapshot: TurnBinding = {
     ...{
@@ -162,6 +175,7 @@ it("uses a card's own book only for a turn admitted in the first form, and moves
   const stored = () => repository.worldBookCheckpoints.read({ ...at, worldBookRevisionId: bookId });
   const [first, rival] = [start({ snapshot, turnId: "t1" }), start({ snapshot, turnId: "t2" })];
   expect([first.context?.text.includes("lamp"), stored()]).toEqual([true, null]);
+  expect(first.context?.text).not.toContain(hint);
   first.advanceOnCompleted?.("");
   rival.advanceOnCompleted?.("");
   expect(stored()).toMatchObject({ turnId: "t1", version: 1 });
