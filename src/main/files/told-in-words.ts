@@ -5,8 +5,10 @@
 import path from "node:path";
 import { withinTime } from "../../shared/time-limit/index.ts";
 import { distinct } from "../../shared/values/index.ts";
+import { sha256Hex } from "../base/index.ts";
 import { commonWordsOf } from "./excerpts.ts";
 import { type GivenWork, NOT_SHOWN } from "./given-work.ts";
+import { keptEntries } from "./kept-entries.ts";
 import { areQuick, isPages, textsOfPages } from "./page-texts.ts";
 import { readForMarks } from "./phrases.ts";
 import { type FoundFile, filesIn } from "./private-contents.ts";
@@ -29,6 +31,12 @@ const TELLS_PRIVATE =
   "dispute or plans. (False for an errand or a rule that has only a name or everyday words in common with them, as to call or write to " +
   "somebody.)";
 
+/** What was asked about words that tell nothing private: with each new private file the same would be asked again. */
+const harmless = keptEntries<{ readonly words: string; readonly shared: readonly string[] }>(
+  "harmless-words.json",
+  500,
+);
+
 /** Whether there is anything that words could tell, by default in any workspace. */
 export const keepsPrivate = (workspace = EVERYWHERE): boolean => findPrivatePlaces(workspace).data !== null;
 
@@ -48,11 +56,17 @@ export async function tellsPrivate(
     const common = await commonWordsOf(names, [await read()]);
     if (common) shared.push(...common.split("\n"));
   }
-  if (shared.length === 0) return false;
+  const digest = sha256Hex(words);
+  const known = harmless.read().flatMap((one) => (one.words === digest ? one.shared : []));
+  if (shared.every((name) => known.includes(name))) return false;
   const verdicts = await judge({
     texts: { words, private_files: `${NOT_SHOWN}\n\n${distinct(shared).join("\n")}` },
     statements: [TELLS_PRIVATE],
   });
+  if (verdicts?.[0] === false) {
+    const others = harmless.read().filter((one) => one.words !== digest);
+    harmless.write([...others, { words: digest, shared: distinct([...known, ...shared]) }]);
+  }
   return verdicts?.[0] ?? null;
 }
 

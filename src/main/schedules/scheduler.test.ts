@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { readTaskPrompt } from "../../shared/conversation/index.ts";
@@ -268,7 +268,7 @@ it("keeps from other agents what a reminder tells of private files, also where n
   }
   // The application is closed before the answer.
   askYesOrNo.mockReset().mockReturnValue(new Promise(() => undefined));
-  create(DAILY, "chat", "Call Layla about the flowers");
+  create(DAILY, "chat", "Call Layla about the books");
   await vi.waitFor(() => expect(askYesOrNo).toHaveBeenCalledOnce());
   scheduler.stop();
   store.close();
@@ -291,6 +291,20 @@ it("asks once about all that a conversation has planned, and not about the open 
   const known = () => scheduler.list({}).map(({ knowsPrivate }) => knowsPrivate);
   await vi.waitFor(() => expect(known().sort()).toEqual([false, false, true]));
   expect(askYesOrNo).toHaveBeenCalledOnce();
+
+  // Of a further file it is asked only where that has something else in common with them.
+  askYesOrNo.mockResolvedValue([false]);
+  for (const [name, text, questions] of [
+    ["Diary.txt", "Layla was here", 1],
+    ["Letters.txt", "I will write to Layla", 2],
+    ["More letters.txt", "Layla did not write", 2],
+  ] as const) {
+    writeFileSync(path.join(folder, name), text);
+    appendFileSync(path.join(folder, ".ignore"), `${name}\n`);
+    await pass(MINUTE);
+    await vi.waitFor(() => expect(known().sort()).toEqual([false, false, true]));
+    expect(askYesOrNo).toHaveBeenCalledTimes(questions);
+  }
 });
 
 it("tells a conversation's agent of what others have changed since it wrote of the task itself", () => {
