@@ -225,7 +225,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
 async function writeForOthers(workbook: OfficePackage) {
   const { language, isChanged } = await setLanguageOfDates(workbook);
   const hasNumerals = language !== undefined && (await setChineseNumerals(workbook));
-  const isWrittenOut = await writeOutSheets(workbook);
+  const isWrittenOut = (await writeOutSheets(workbook)).size > 0;
   return { language, isChanged: isChanged || hasNumerals || isWrittenOut };
 }
 

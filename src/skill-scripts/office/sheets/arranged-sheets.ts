@@ -7,6 +7,8 @@ import { dropLeftovers, linksOf } from "../package-links.ts";
 import { isSheetRemoval, positionIn, sheetNamed } from "./asked-cells.ts";
 import { countAnew, formulasBetween } from "./copied-sheet.ts";
 import { FORMULAS, sheetsIn } from "./renamed-sheet.ts";
+import { sheetParts } from "./sheet-text.ts";
+import { formulasThroughOthers } from "./through-sheets.ts";
 
 const BOOK = "xl/workbook.xml";
 const MOST_LISTED = 20;
@@ -16,7 +18,8 @@ export async function arrangeSheets(
   workbook: OfficePackage,
   parts: Map<string, string>,
   asked: Readonly<Record<string, Parameters<typeof positionIn>[0]>>,
-): Promise<{ sheetsRemoved?: string[] }> {
+): Promise<{ sheetsRemoved?: string[]; nowThroughOtherSheets?: Record<string, string> }> {
+  const before = [...(await sheetParts(workbook)).keys()];
   const book = await workbook.part(BOOK);
   for (const [place, given] of Object.entries(asked)) {
     const position = positionIn(given);
@@ -25,9 +28,13 @@ export async function arrangeSheets(
   const gone = Object.entries(asked).flatMap(([place, given]) =>
     isSheetRemoval(given) ? sheetNamed(place, [...parts.keys()]) : [],
   );
-  if (!gone.length) return {};
-  await removeSheets(workbook, parts, gone);
-  return { sheetsRemoved: gone };
+  if (gone.length) await removeSheets(workbook, parts, gone);
+  const now = [...(await sheetParts(workbook)).keys()];
+  const others = now.join() === before.join() ? {} : await formulasThroughOthers(workbook, before);
+  return {
+    ...(gone.length && { sheetsRemoved: gone }),
+    ...(Object.keys(others).length && { nowThroughOtherSheets: others }),
+  };
 }
 
 const named = (sheets: readonly Element[], name: string) =>

@@ -133,6 +133,7 @@ import {
   textsOfCells,
   writeAsTyped,
 } from "./texts-of-cells.ts";
+import { withSheetsApart } from "./through-sheets.ts";
 import { datesTooEarly } from "./times.ts";
 import { refuseUnclearPlaces } from "./unclear-places.ts";
 import { dropUnreadWorkbooks } from "./unread-workbooks.ts";
@@ -176,11 +177,13 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   // Those that are sorted are shown after that.
   const former = sortings.length ? {} : await formerRows(workbook, parts, given);
   const before = { content, env: call.env };
-  const done = removals.length
-    ? await removeAll(workbook, parts, removals, Object.keys(given).length, before)
-    : sortings.length
-      ? await sortAll(workbook, parts, sortings, before)
-      : await changeAll(workbook, parts, sheets, before);
+  const done = await withSheetsApart(workbook, () =>
+    removals.length
+      ? removeAll(workbook, parts, removals, Object.keys(given).length, before)
+      : sortings.length
+        ? sortAll(workbook, parts, sortings, before)
+        : changeAll(workbook, parts, sheets, before),
+  );
   const arranged = await arrangeSheets(workbook, parts, given);
   const moved = linksToMove(given);
   const folders = [path.dirname(output), path.dirname(source), call.cwd];
