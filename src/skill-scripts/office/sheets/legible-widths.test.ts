@@ -163,6 +163,70 @@ test.each([
 });
 
 test.each([
+  {
+    heading: "مناوبة الساحة والبوابة - أسبوع 10 يناير 2027",
+    heads: "اليوم|البوابة (من 6:45 إلى 7:15)|الساحة (من 9:30 إلى 10:00)|الانصراف (من 12:45 إلى 13:30)",
+    rows: [
+      "الأحد|أ. ريم، أ. Nadia|أ. سعاد|أ. أمل العتيبي، أ. Tom H",
+      "الاثنين|أ. سعاد|أ. ريم، أ. هند عبد الرحمن|أ. Nadia",
+      "الثلاثاء|أ. أمل العتيبي|أ. Tom H|أ. ريم، أ. سعاد",
+      "الأربعاء|أ. هند عبد الرحمن، أ. Nadia|أ. سعاد|أ. أمل العتيبي",
+    ],
+    least: 260,
+  },
+  {
+    heading: "Playground duty",
+    heads: "Day|Gate|Yard|Leaving",
+    rows: [
+      "Monday|Mr Hill, Ms Nadia Rahman|Ms Soto|Mrs Amal Otaibi, Tom H",
+      "Tuesday|Ms Soto|Ms Reem, Mrs Hind Abdul|Nadia",
+      "Wednesday|Tom H|Ms Soto|Ms Reem",
+    ],
+    least: 220,
+  },
+  {
+    heading: "图书馆值班表",
+    orientation: "portrait",
+    heads: "星期|上午|下午|晚上",
+    rows: [
+      "星期一|黄佳宁、吴敏、欧阳修文|吴敏|李雷、韩梅梅",
+      "星期二|吴敏|黄佳宁、诸葛孔明|李雷",
+      "星期三|李雷|韩梅梅|黄佳宁、吴敏",
+    ],
+    least: 260,
+  },
+])(
+  "rows of a plan are alike and end no line within a name: $heading",
+  async ({ heads, rows, least, ...look }) => {
+    const columns = heads.split("|").map((header) => ({ header }));
+    const cells = rows.map((row) => row.split("|"));
+    const plan = { name: "S", orientation: "landscape", ...look, columns, rows: cells };
+    const [sheet] = (await madeWorkbook([plan], {}, { paper: "A3" })).workbook.worksheets;
+    const made = cells.flatMap((row, at) => row.map((_, index) => sheet?.getCell(at + 3, index + 1)));
+    const inLines = made.flatMap((cell) => (cell?.alignment.wrapText ? cell.text : []));
+    expect(inLines.length).toBeGreaterThan(0);
+    for (const text of inLines) expect(text).toMatch(/^[^\n]+(?:[,،、]\n[^\n]+)+$/);
+    expect(new Set(rows.map((_, row) => sheet?.getRow(row + 3).height)).size).toBe(1);
+    expect(sheet?.pageSetup.scale).toBeGreaterThan(least);
+  },
+);
+
+test("an Arabic heading has room for its bold letters in the lines that its row is made for", async () => {
+  const heading = "مناوبة الساحة والبوابة - أسبوع 10 يناير 2027";
+  // In DejaVu Sans, which takes the place of Arial, by the size of its letters.
+  const drawn = 22.3;
+  const sheets = [12, 13, 14, 15, 16, 17, 18].map((width) => ({
+    ...{ name: `${width}`, heading, rows: [["أ. ريم", "أ. سعاد", "أ. أمل", "أ. منى"]] },
+    columns: ["الأحد", "الاثنين", "الثلاثاء", "الأربعاء"].map((header) => ({ header, width })),
+  }));
+  for (const sheet of (await madeWorkbook(sheets)).workbook.worksheets) {
+    const room = sheet.columns.reduce((sum, { width = 0 }) => sum + 5.56 * width, 0);
+    const lines = Math.ceil((drawn * (sheet.getCell("A1").font.size ?? 0)) / room);
+    expect([sheet.name, (sheet.getRow(1).height ?? 0) >= 28.8 * lines]).toEqual([sheet.name, true]);
+  }
+});
+
+test.each([
   ["A4", 125],
   ["A3", 185],
 ])("a timetable with the teachers' names fills a page of %s with large letters", async (paper, least) => {

@@ -133,15 +133,18 @@ export function widthsForLargeLetters(
   return { widths: best, letters, withNames };
 }
 
+/** In characters. Joined Arabic letters take less than one each. */
+const lengthOf = (text: string) => Math.min(textWidth(text), widthOfLetters(text));
+const isName = (text: string) => lengthOf(text) <= NAME_WIDTH;
+
 function roomFor(
   width: number,
   { least, texts, sizeOfHeading = 1 }: Need,
   widthOfText: WidthOf,
   beside: number,
 ) {
-  const isName = (line: string) => textWidth(line) <= NAME_WIDTH;
   /** What is longer than a name gets no shorter lines than one. */
-  const lineOf = (text: string) => widthOfText(text) * Math.min(1, NAME_WIDTH / textWidth(text));
+  const lineOf = (text: string) => widthOfText(text) * Math.min(1, NAME_WIDTH / lengthOf(text));
   const widthsOf = (some: readonly string[], size: number) => {
     const widestOf = (parts: readonly string[], measure = widthOfText) =>
       size * parts.reduce((most, part) => Math.max(most, measure(part)), 0);
@@ -185,8 +188,8 @@ function roomFor(
   };
 }
 
-/** Of several in one cell, each with the sign behind it. */
-const NAMES = /[^,;،؛，；、]+[,;،؛，；、]*\s*/gu;
+/** Of several in one cell, each with the sign behind it. A comma within "1,500" parts nothing. */
+const NAMES = /(?:[^,;،؛，；、]|[,;](?=\S))+[,;،؛，；、]*\s*/gu;
 /** Of a line, where office programs may begin the next one: behind a blank or a hyphen, and in Chinese anywhere. */
 const PIECES = /[!-\u2e7f]+?(?:[-–]+|(?![!-\u2e7f]))\s*|[^!-\u2e7f]\s*/gu;
 
@@ -196,41 +199,55 @@ const SIZES_AS_DRAWN = [0.8, 0.85, 0.9, 0.95, 1];
 /** The names or times in a line, or all of it where it says more than that. */
 function namesIn(line: string): readonly string[] {
   const names = line.match(NAMES) ?? [];
-  return names.every((name) => textWidth(name.trim()) <= NAME_WIDTH)
-    ? names.map((name) => name.trim())
-    : [line];
+  return names.every((name) => isName(name.trim())) ? names.map((name) => name.trim()) : [line];
 }
+
+/** With a line's end before each name that has no room beside the former: office programs would part it, as "Mr | Hill". */
+export const withNamesWhole = (text: string, width: number): string =>
+  text
+    .split("\n")
+    .flatMap((line) => {
+      const isLine = (some: string) => linesIn(some.trimEnd(), width) === 1;
+      const names = line.match(NAMES) ?? [];
+      if (isLine(line) || !names.every(isLine)) return line;
+      const lines: string[] = [];
+      for (const name of names) {
+        const together = `${lines.at(-1) ?? ""}${name}`;
+        if (lines.length && isLine(together)) lines.splice(-1, 1, together);
+        else lines.push(name);
+      }
+      return lines.map((one) => one.trimEnd());
+    })
+    .join("\n");
 
 /**
  * Answers the next larger width at which no line ends within a name or a time, such as "14-18", whichever typeface a machine has. A heading
  * of several words may be parted between them, and a name where `mayPartNames` says so.
  */
 function widthForNames(texts: readonly string[], sizeOfHeading: number) {
-  const lines = texts.flatMap((text, row) =>
+  const names = texts.flatMap((text, row) =>
     text.split("\n").flatMap((line) => {
-      const pieces = Array.from(line.matchAll(PIECES));
-      if (pieces.length < 2 || namesIn(line).some((name) => textWidth(name) > NAME_WIDTH)) return [];
-      const names = new Set(Array.from(line.matchAll(NAMES), ({ index }) => index));
+      const ofLine = namesIn(line);
+      if (!ofLine.every(isName)) return [];
       const size = row === 0 ? sizeOfHeading : 1;
-      return [
-        pieces.map(({ index, 0: piece }) => ({
-          isName: names.has(index),
-          isWord: /\s$/.test(line.slice(0, index)),
+      return ofLine.map((name) =>
+        Array.from(name.matchAll(PIECES), ({ index, 0: piece }) => ({
+          isWord: /\s$/.test(name.slice(0, index)),
           isOfHeading: row === 0,
           width: size * widthOfLetters(piece),
           // A blank at the end of a line takes no room.
           widthAtEnd: size * widthOfLetters(piece.trimEnd()),
         })),
-      ];
+      );
     }),
   );
   const areWholeIn = (room: number, mayPartNames: boolean) =>
-    lines.every((pieces) => {
+    names.every((pieces) => {
       let used = 0;
-      return pieces.every(({ isName, isWord, isOfHeading, width, widthAtEnd }) => {
+      return pieces.every(({ isWord, isOfHeading, width, widthAtEnd }) => {
         const isNext = used > 0 && used + widthAtEnd > room;
         used = isNext ? width : used + width;
-        return !isNext || isName || (isWord && (isOfHeading || mayPartNames));
+        return !isNext || (isWord && (isOfHeading || mayPartNames));
       });
     });
   const known = new Map<string, number>();

@@ -29,6 +29,7 @@ import {
   type Need,
   smallLetters,
   widthsForLargeLetters,
+  withNamesWhole,
 } from "./legible-widths.ts";
 import { listedCells } from "./listed-cells.ts";
 import { scaleToFillPage, WALL_MARGIN_INCHES, WITH_OTHER_LETTERS } from "./page-width.ts";
@@ -137,6 +138,8 @@ const MOST_ROWS_ON_WALL = 60;
 const MOST_LINES_FREE = 2;
 /** Of a line, which each row of a plan gives up for larger letters, and gets back where its page has room left. */
 const CLOSER = 0.25;
+/** Of a plan's letters, for rows that are all as high as the highest. */
+const ROWS_ALIKE = 0.9;
 /** Of the letters above a plan's columns, as a part of the others' size, where those gain more than these lose. */
 const SIZES_ABOVE_COLUMNS = [0.85, 0.7, 0.6];
 /** In characters. Codes such as those of shifts are no longer. */
@@ -589,13 +592,17 @@ function addSheet(
     return roomy;
   };
   const given = withSections(filled.map(({ width }) => width));
+  const withNames = (cell: Cell, width: number): Cell =>
+    isForWall && typeof cell.value === "string" && !isFormula(cell)
+      ? { ...cell, value: withNamesWhole(cell.value, width) }
+      : cell;
   const linesAt = (row: number, index: number, widths: readonly number[], sizeOfHeading = 1) => {
     const cell = filled[index]?.cells[row];
     if (!cell) return 1;
     if (row === 0)
       return linesOf(cell, widths[index] ?? 0, sizeOfHeading * sizeInBold(columns[index]?.header ?? ""));
     const room = sumOf(widths.slice(index, endOfCell(row - 1, index)));
-    const lines = linesOf(cell, room);
+    const lines = linesOf(withNames(cell, room), room);
     // In several lines, a text stays in its own cell, unless that is joined to those beside it.
     return lines === 1 || isForWall ? lines : linesOf(cell, widths[index] ?? 0);
   };
@@ -625,14 +632,23 @@ function addSheet(
     scaleToFillPage(width, points, isAcross, look.paper, isPoster);
   const heightOfHeader = (lines: number, size: number) =>
     rowHeight(top, Math.ceil((size * lines) / PART_OF_LINE) * PART_OF_LINE);
-  const heightWith = (tried: readonly number[], sizeOfHeading = 1, ofTitle = headingHeight(sumOf(tried))) => {
-    const heights = Array.from({ length: mostRows + (hasTotals ? 2 : 1) }, (_, row) => {
-      const lines = Math.max(...filled.map((_, index) => linesAt(row, index, tried, sizeOfHeading)));
-      return row
-        ? rowHeight(top + row, Math.max(lines, sheet.lines) - closer)
-        : heightOfHeader(lines, sizeOfHeading);
-    });
-    return ofTitle + sumOf(heights);
+  /** Sections and notes among the rows have their own. */
+  const mostLines = (lines: readonly number[]) =>
+    lines.reduce((most, own, row) => (marks.has(row) ? most : Math.max(most, own)), 0);
+  const heightWith = (
+    tried: readonly number[],
+    sizeOfHeading = 1,
+    { ofTitle = headingHeight(sumOf(tried)), areAlike = false } = {},
+  ) => {
+    const lines = Array.from({ length: mostRows + (hasTotals ? 2 : 1) }, (_, row) =>
+      Math.max(...filled.map((_, index) => linesAt(row, index, tried, sizeOfHeading))),
+    );
+    const [ofHeader = 1, ...ofRows] = lines;
+    const least = Math.max(sheet.lines, areAlike ? mostLines(ofRows) : 0);
+    const heights = ofRows.map((own, row) =>
+      rowHeight(top + row + 1, Math.max(own, marks.has(row) ? sheet.lines : least) - closer),
+    );
+    return ofTitle + heightOfHeader(ofHeader, sizeOfHeading) + sumOf(heights);
   };
   const lettersWith = (tried: readonly number[], isAcross: boolean, sizeOfHeading = 1) =>
     pageFor(sumOf(tried), heightWith(tried, sizeOfHeading), isAcross).letters;
@@ -646,14 +662,16 @@ function addSheet(
       const roomy = withSections(tried);
       if (!isPoster) return lettersWith(roomy, isAcross);
       // Its heading gets its room later: in as many lines as leave the largest letters.
-      const height = heightWith(roomy, size, 0);
-      const sizes = LINES_OF_HEADING.map((lines) => {
-        const width = Math.max(
-          sumOf(roomy),
-          widthForHeading(heading ?? "", lines, Math.min(...headingSizes)),
-        );
-        const ofHeading = HEADING_ROOM * HEADING_POINTS * lines;
-        return pageFor(width, ofHeading + height, isAcross).letters;
+      const sizes = [false, true].flatMap((areAlike) => {
+        const height = heightWith(roomy, size, { ofTitle: 0, areAlike });
+        return LINES_OF_HEADING.map((lines) => {
+          const width = Math.max(
+            sumOf(roomy),
+            widthForHeading(heading ?? "", lines, Math.min(...headingSizes)),
+          );
+          const ofHeading = HEADING_ROOM * HEADING_POINTS * lines;
+          return (areAlike ? 1 : ROWS_ALIKE) * pageFor(width, ofHeading + height, isAcross).letters;
+        });
       });
       return Math.max(...sizes);
     };
@@ -808,10 +826,12 @@ function addSheet(
     let lines = 1;
     let endOfHeading = 0;
     for (const [index, { cells, format, side, isFigures, isWords }] of filled.entries()) {
-      const cell = cells[row];
-      if (!cell) continue;
+      const given = cells[row];
+      if (!given) continue;
       const isBesideHeading = index < endOfHeading;
-      endOfHeading = Math.max(endOfHeading, endOfCell(row - 1, index));
+      const end = endOfCell(row - 1, index);
+      const cell = row ? withNames(given, sumOf(widths.slice(index, end))) : given;
+      endOfHeading = Math.max(endOfHeading, end);
       const isHeadingBeside = index + 1 < endOfHeading;
       // What a section or its sum is called stands as texts do, also above dates.
       const isName = typeof cell.value === "string" && marked.get(row - 1)?.name === index;
@@ -890,7 +910,7 @@ function addSheet(
       if (isForWall && wrapText && isHeadingBeside)
         worksheet.mergeCells(top + row, index + 1, top + row, endOfHeading);
     }
-    if (role === "body") linesOfRows.push(lines - closer);
+    if (role === "body") linesOfRows.push((isForm ? lines : Math.max(lines, sheet.lines)) - closer);
     target.height =
       role === "header"
         ? heightOfHeader(lines, sizeOfHeading)
@@ -900,6 +920,20 @@ function addSheet(
     target.commit();
   }
   const pageOf = (points: number) => (heading ? pageWith(printed, points, isOnSide) : null);
+  const setHeights = (linesWith: (own: number) => number) => {
+    for (const [row, lines] of linesOfRows.entries()) {
+      const target = worksheet.findRow(top + row + 1);
+      if (target) target.height = rowHeight(top + row + 1, linesWith(lines));
+    }
+  };
+  const alike = linesOfRows.map((lines, row) => (marks.has(row) ? lines : mostLines(linesOfRows)));
+  const moreForAlike = LINE_HEIGHT * (sumOf(alike) - sumOf(linesOfRows));
+  const scaleWith = (more: number) => pageOf(height + more)?.scale ?? 100;
+  if (isPoster && moreForAlike && scaleWith(moreForAlike) >= ROWS_ALIKE * scaleWith(0)) {
+    linesOfRows.splice(0, alike.length, ...alike);
+    setHeights((lines) => lines);
+    height += moreForAlike;
+  }
   if (below.length > 0) {
     const { scale = 100, room } = pageOf(height) ?? {};
     const width = room && freeBoxes.length > 0 ? room(scale) : sheetWidth;
@@ -913,17 +947,18 @@ function addSheet(
     freeBoxes.some((index) => (widths[index] ?? 0) < handWidth) ||
     (isForm && hasRoomBeside.includes(false));
   if (page?.isFitted) worksheet.pageSetup.fitToHeight = 1;
-  const setHeights = (linesWith: (own: number) => number) => {
-    for (const [row, lines] of linesOfRows.entries()) {
-      const target = worksheet.findRow(top + row + 1);
-      if (target) target.height = rowHeight(top + row + 1, linesWith(lines));
-    }
-  };
+  /** The lower rows grow first, up to the height of the others, and then all of them. */
   const spreadRows = (room: number) => {
+    const heightsWith = (least: number) =>
+      sumOf(linesOfRows.map((lines, row) => rowHeight(top + row + 1, Math.max(lines, least))));
+    const free = room + heightsWith(0);
+    const most = mostLines(linesOfRows);
     // People add a row later, which is to have its place too.
-    const each = Math.floor((room - 2 * LINE_HEIGHT) / ((rows.length + 1) * PART_OF_LINE * LINE_HEIGHT));
-    const more = Math.min(MOST_LINES_FREE, each * PART_OF_LINE);
-    if (more > 0) setHeights((lines) => lines + more);
+    const isFull = (least: number) =>
+      heightsWith(least) + (least > most ? Math.max(2 * LINE_HEIGHT, rowHeight(top + 1, least)) : 0) > free;
+    let least = most + MOST_LINES_FREE;
+    while (least > 0 && isFull(least)) least -= PART_OF_LINE;
+    if (least > 0) setHeights((lines) => Math.max(lines, least));
   };
   return {
     worksheet,

@@ -123,10 +123,10 @@ export const widthForHeading = (heading: string, lines: number, points: number) 
   ((textWidth(heading) / lines + BESIDE_HEADING) * points) / LETTERS;
 
 export const linesOfHeading = (heading: string, width: number, points: number) =>
-  linesIn(heading, (width * LETTERS) / points);
+  linesIn(heading, (width * LETTERS) / points, sizeInBold(heading));
 
 /** Of a heading's letters, which are bold. Latin ones have room for that. */
-export const sizeInBold = (heading: string): number => (hasReversedLetter(heading) ? 1.15 : 1);
+export const sizeInBold = (heading: string): number => (hasReversedLetter(heading) ? 1.24 : 1);
 
 /** In a cell, for its margins and for what sets its text back. */
 const BESIDE_TEXT = 2;
