@@ -20,6 +20,7 @@ import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { earlyDatesAsText } from "./sheets/early-dates.ts";
 import { joinPieces } from "./sheets/join-pieces.ts";
+import { figuresLacking, mayLackFigures } from "./sheets/last-figures.ts";
 import { endPagesHigher, lastRowsOf, rowsLeftOut, textsOfPages } from "./sheets/last-rows.ts";
 import { listedCells } from "./sheets/listed-cells.ts";
 import { makeRoomOnPaper } from "./sheets/room-on-paper.ts";
@@ -58,6 +59,7 @@ interface Conversion {
   readonly texts?: readonly (readonly string[])[];
   readonly typeface?: string;
   readonly showsBrokenFormulas?: boolean;
+  mayLackFigures?: boolean;
   /** Of a workbook that becomes a PDF. An older one is a copy here. */
   workbook?: { readonly content: Uint8Array; readonly rows: Awaited<ReturnType<typeof lastRowsOf>> };
 }
@@ -152,7 +154,12 @@ export const convertDocument = officeCommand(FORMS, async (call) => {
     : { made: [], toCheck: [], why: "" };
   for (const [index, one] of toConvert.entries()) {
     const pdf = to === ".pdf" && made[index];
-    if (pdf) made[index] = await withLastRows(pdf, one, { to, endsAt }, call.env);
+    if (!pdf) continue;
+    const whole = await withLastRows(pdf, one, { to, endsAt }, call.env);
+    made[index] = whole;
+    // Only a hint, and the file is there.
+    const lacking = one.mayLackFigures && (await figuresLacking(whole).catch(() => ({})));
+    one.toCheck = { ...one.toCheck, ...lacking };
   }
   const written: Awaited<ReturnType<typeof write>>[] = [];
   const failed: string[] = [];
@@ -288,6 +295,7 @@ async function printWholeRows(
       one.toCheck = { ...one.toCheck, textsCutOff: { cells: listedCells(cutOff), note: TEXTS_CUT_OFF } };
     if (widened.length)
       one.toCheck = { ...one.toCheck, columnsWidened: { columns: widened, note: COLUMNS_WIDENED } };
+    one.mayLackFigures = await mayLackFigures(file);
     const { isChanged, tooWide } = await keepRowsWhole(file);
     let copy = file.content;
     if (isChanged || hasRoom || wanted.length) {

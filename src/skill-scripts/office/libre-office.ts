@@ -17,6 +17,7 @@ import { pagesOfPlaces, placesIn } from "./pdf/shown-pages.ts";
 import { setChineseNumerals } from "./sheets/chinese-numerals.ts";
 import { endLinesWithPoints } from "./sheets/ends-of-lines.ts";
 import { setLanguageOfDates } from "./sheets/language-of-dates.ts";
+import { printLastFigures } from "./sheets/last-figures.ts";
 import { fixHeadsAndFoots } from "./sheets/last-rows.ts";
 import { withCodesAsTexts } from "./sheets/page-as-workbook.ts";
 import { showPicturesInCells } from "./sheets/pictures-in-cells.ts";
@@ -296,7 +297,7 @@ function withGaps(chart: string): string {
 /** Each answers whether it has changed what LibreOffice would print otherwise than Excel. */
 const MENDS_OF_WORKBOOKS = [
   ...[setToWholeSeconds, readFromFirstLetter, fixHeadsAndFoots],
-  ...[turnArabicNumbers, endLinesWithPoints, showPicturesInCells],
+  ...[turnArabicNumbers, endLinesWithPoints, showPicturesInCells, printLastFigures],
 ];
 
 async function workbookForPrint(content: Uint8Array): Promise<Print> {

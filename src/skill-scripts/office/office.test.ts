@@ -3231,7 +3231,7 @@ test.skipIf(process.platform === "win32").each([
       const [sales, other] = ["Sales", "Other"].map((name) => workbook.addWorksheet(name));
       const cell = (formula: string, value = result) => [{ formula, result: value }];
       const hidden = ["IFERROR(A1,0)", 'INDIRECT("A1")', "Late+1", "SUM(A6:A9)+A8"];
-      sales?.addRows([cell(lookup, 7), ...hidden.map((one) => cell(one)), [5], cell("A6*2"), cell("A7+A3")]);
+      sales?.addRows([cell(lookup), ...hidden.map((one) => cell(one)), [5], cell("A6*2"), cell("A7+A3")]);
       other?.addRows([cell("SUM(Sales!A:A)"), cell("Sales!A7"), cell('"A1"&SUM(Sales!$A$6:$A$7)')]);
       workbook.definedNames.add("Sales!$A$2", "Late");
       return new Uint8Array(await workbook.xlsx.writeBuffer());
@@ -3252,8 +3252,7 @@ test.skipIf(process.platform === "win32").each([
       (await sheet("a.xlsx", name))
         ?.getColumn(1)
         .values.flatMap((value) => (value as ExcelJS.CellFormulaValue).result ?? []);
-    // Excel's own result stays.
-    expect(await results("Sales")).toEqual([7, 10]);
+    expect(await results("Sales")).toEqual([10]);
     expect(await results("Other")).toEqual([10, 10]);
     // Else ages and days overdue would still be told as those of that day.
     expect(await part("a.xlsx", "docProps/core.xml")).not.toContain("2020-02-02T");

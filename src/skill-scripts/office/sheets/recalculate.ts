@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import path from "node:path";
 import { noteCalculated } from "../file-properties.ts";
-import { convertWithLibreOffice } from "../libre-office.ts";
+import { convertWithLibreOffice, timeLimitMs } from "../libre-office.ts";
 import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call.ts";
 import { OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
@@ -11,6 +11,7 @@ import { withRoomForResults } from "./cut-off-texts.ts";
 import { textsPassedOver } from "./figures-as-text.ts";
 import { renewFigures } from "./figures-in-charts.ts";
 import { SheetFormulas } from "./formulas.ts";
+import { askNotToCompute, withLastFigures } from "./last-figures.ts";
 import { cellsFromOthers, linkNamedWorkbooks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
 import { mayHaveProbes, otherNamesFound, withProbes } from "./other-names.ts";
@@ -36,6 +37,8 @@ import { unknownResults } from "./unknown-results.ts";
 import { setToWholeSeconds } from "./whole-seconds.ts";
 
 const MOST_NAMES = 20;
+const LAST_FROM_EXCEL =
+  "Only Excel computes these, with the feeds, add-ins or macros that they use. They have the figures that it gave last, and what builds on them is worked out with those: tell the user. Where a script has changed what they read, they are old until Excel computes them.";
 
 /**
  * Libraries write formulas without results, which previews and readers show as empty cells. LibreOffice computes a
@@ -72,20 +75,26 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
       workbook.write(part, probed.xml);
       probesOf.set(name, probed.probes);
     }
-  const copy = await convertWithLibreOffice(
-    await workbook.save({ isPacked: false }),
-    { from: extensionOf(file), to: ".xlsx" },
-    call.env,
-  );
+  const formats = { from: extensionOf(file), to: ".xlsx", endsAt: Date.now() + timeLimitMs(call.env) };
+  const compute = async (copy: Uint8Array) => {
+    return resultsIn(await OfficePackage.open(await convertWithLibreOffice(copy, formats, call.env), file));
+  };
+  const copy = await workbook.save({ isPacked: false });
+  const first = await compute(copy);
   for (const name of probesOf.keys()) {
     const { part, xml } = sheets.get(name) ?? { part: "", xml: "" };
     workbook.write(part, xml);
   }
-  const { results, lacking } = await resultsIn(await OfficePackage.open(copy, file));
+  const foreign = new Set([...first.lacking, ...first.doubtful]);
+  const last = await withLastFigures(copy, workbook, file, foreign);
+  const { results } = last ? await compute(last.content) : first;
+  const lacking = new Set([...first.lacking].filter((place) => !last?.given.has(place)));
   const cellsOf = new Map([...sheets].map(([name, { cells }]) => [name, cells]));
   const unknown = lacking.size ? await unknownResults(workbook, parts, cellsOf, lacking) : lacking;
-  const before = unknown.size ? await OfficePackage.open(workbook.content, file) : null;
-  if (unknown.size) await askToCompute(workbook);
+  const isKept = (place: string) => unknown.has(place) || last?.given.has(place) === true;
+  const before = unknown.size || last ? await OfficePackage.open(workbook.content, file) : null;
+  if (unknown.size || last?.isOnlyForeign === false) await askToCompute(workbook);
+  else if (last) await askNotToCompute(workbook);
   const styles = await CellStyles.of(workbook);
   const errors: { cell: string; value: string }[] = [];
   const errorsKept: typeof errors = [];
@@ -97,7 +106,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     const cellsBefore = formulaCells(xmlBefore);
     let formulasOf: SheetFormulas | undefined;
     for (const [index, cell] of cells.entries()) {
-      if (unknown.has(`${name}!${placeOf(cell)}`)) {
+      if (isKept(`${name}!${placeOf(cell)}`)) {
         const { start = 0, end = 0 } = cellsBefore[index] ?? {};
         edits.push({ start: cell.start, end: cell.end, text: xmlBefore.slice(start, end) });
         continue;
@@ -128,11 +137,13 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   await noteCalculated(workbook);
   await writeOutput(file, await workbook.save(), { file, content });
   const { figures: asText, words } = await textsPassedOver(workbook);
-  const left = [...sheets].flatMap(([name, { cells }]) =>
-    rangesOf(cells.filter((cell) => unknown.has(`${name}!${placeOf(cell)}`))).map(
-      (range) => `${name}!${range}`,
-    ),
-  );
+  const rangesAmong = (places: ReadonlySet<string>) =>
+    [...sheets].flatMap(([name, { cells }]) =>
+      rangesOf(cells.filter((cell) => places.has(`${name}!${placeOf(cell)}`))).map(
+        (range) => `${name}!${range}`,
+      ),
+    );
+  const left = rangesAmong(unknown);
   const fromOthers = await cellsFromOthers(workbook, parts);
   const otherNames = [...probesOf].flatMap(([name, probes]) =>
     otherNamesFound(name, probes, (place) => results.get(name)?.get(place)?.value),
@@ -142,6 +153,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ...(asText.length && { figuresAsText: listedCells(asText) }),
     ...(words.length && { wordsInSums: shortList(words) }),
     ...(left.length && { leftToExcel: listedCells(left) }),
+    ...(last && { lastFromExcel: { cells: listedCells(rangesAmong(last.given)), note: LAST_FROM_EXCEL } }),
     ...(otherNames.length && { otherNamesFound: shortList(otherNames, MOST_NAMES) }),
     ...linked,
     ...(Object.keys(fromOthers).length && { asLastReadFromOtherWorkbooks: fromOthers }),

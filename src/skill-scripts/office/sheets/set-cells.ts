@@ -72,6 +72,7 @@ import {
   withTitleOver,
 } from "./inserted-column.ts";
 import { areFirst, insertLines } from "./inserted-lines.ts";
+import { keepLastFigures } from "./last-figures.ts";
 import { cellsLackingNewLines, entriesOf } from "./lines-elsewhere.ts";
 import { linkNamedWorkbooks, moveLinks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
@@ -195,6 +196,7 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   await askToCompute(workbook);
   await emptyUnusedTexts(workbook);
   const links = await dropUnreadWorkbooks(workbook);
+  await keepLastFigures(workbook, source);
   return {
     ...(await writeChanged(output, await workbook.save(), { file: source, content })),
     ...done,

@@ -23,6 +23,7 @@ import {
 } from "../office-package.ts";
 import { dropPreview } from "../package-links.ts";
 import { cellsOfWorkbook, forgetResults } from "../sheets/formula-cells.ts";
+import { keepLastFigures } from "../sheets/last-figures.ts";
 import { writeAsTyped } from "../sheets/texts-of-cells.ts";
 import { settleLines } from "../slides/lines-of-slides.ts";
 import { NewFormulas } from "../word/new-formulas.ts";
@@ -171,6 +172,7 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
   await keepAmountsOfRemarks(template, cells);
   await writeAsTyped(template, cells.map(textOfParagraph));
   await keepFiguresApart();
+  if (extension === ".xlsx") await keepLastFigures(template, source);
   return {
     ...(await writeOutput(output, await template.save())),
     filled,
