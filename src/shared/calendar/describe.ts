@@ -20,6 +20,12 @@ export const describeSchedule = (schedule: ScheduleSpec): string =>
 export const describeScheduleToModel = (schedule: ScheduleSpec): string =>
   describe(schedule, (iso) => localTimeOf(Date.parse(iso))) + daysOf(schedule) + conditionOf(schedule);
 
+function weekdaysOf(schedule: Rhythm): string {
+  const named = schedule.type === "weekly" ? [schedule.weekday] : [];
+  const weekdays = schedule.type === "weekdays_times" ? schedule.weekdays : named;
+  return weekdays.map((day) => WEEKDAYS[day]).join(" / ");
+}
+
 const DAYS_OFF = { before: "earlier if on", after: "later if on", uncounted: "not counting" };
 
 function daysOf(schedule: ScheduleSpec): string {
@@ -32,7 +38,8 @@ function daysOf(schedule: ScheduleSpec): string {
         ? day.firstDay
         : `${day.firstDay} to ${day.lastDay}`;
   return [
-    weeks && `only the ${weeks.map((week) => WEEKS[week - 1]).join(" / ")} of a month`,
+    weeks &&
+      `only the ${weeks.map((week) => WEEKS[week - 1]).join(" / ")} ${weekdaysOf(schedule)} of a month`,
     months &&
       `only in ${months.map((month) => (isChinese ? `month ${month}` : MONTHS[month - 1])).join(" / ")}`,
     firstDay && `from ${firstDay}`,
@@ -59,9 +66,9 @@ function describe(schedule: Rhythm, localTime: (iso: string) => string): string 
     case "daily_times":
       return `Daily at ${clock(...schedule.times)}`;
     case "weekly":
-      return `${WEEKDAYS[schedule.weekday]} at ${clock(schedule)}`;
+      return `${weekdaysOf(schedule)} at ${clock(schedule)}`;
     case "weekdays_times":
-      return `${schedule.weekdays.map((day) => WEEKDAYS[day]).join(" / ")} at ${clock(...schedule.times)}`;
+      return `${weekdaysOf(schedule)} at ${clock(...schedule.times)}`;
     case "monthly":
       return `Monthly on day ${[schedule.dayOfMonth].flat().join(" / ")}${schedule.calendar ? " of the Chinese calendar" : ""} at ${clock(schedule)}`;
     case "interval":

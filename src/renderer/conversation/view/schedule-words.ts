@@ -19,13 +19,14 @@ const clock = (...times: TimeOfDay[]) =>
 /** Two days off stand together, as people name a weekend: where Arabic is spoken, they are Friday and Saturday. */
 const firstDay = () => (getLocale() === "ar" ? 0 : 1);
 
-const dayName = (day: number) =>
-  new Date(2024, 0, A_SUNDAY + day).toLocaleDateString(getLocale(), { weekday: "short" });
+const dayName = (day: number, weekday: "short" | "long") =>
+  new Date(2024, 0, A_SUNDAY + day).toLocaleDateString(getLocale(), { weekday });
 
 const placesInWeek = (weekdays: readonly number[]) =>
   weekdays.map((day) => (day - firstDay() + 7) % 7).sort((one, other) => one - other);
 
-const nameAt = (place: number) => dayName((place + firstDay()) % 7);
+const nameAt = (place: number, length: "short" | "long" = "short") =>
+  dayName((place + firstDay()) % 7, length);
 
 /** Three days or more in a row are named by the first and the last. */
 function dayNames(weekdays: readonly number[]): string {
@@ -79,7 +80,9 @@ function daysInWords({ firstDay, lastDay }: DaySpan): string {
 }
 
 function daysOffInWords({ except = [], instead }: ScheduleSpec): string {
-  const weekdays = placesInWeek(except.filter((day) => typeof day === "number")).map(nameAt);
+  const weekdays = placesInWeek(except.filter((day) => typeof day === "number")).map((place) =>
+    nameAt(place),
+  );
   const spans = except.filter((day) => typeof day !== "number").map(daysInWords);
   // A run falls on one of them.
   const type = instead === "before" || instead === "after" ? "disjunction" : "conjunction";
@@ -88,16 +91,10 @@ function daysOffInWords({ except = [], instead }: ScheduleSpec): string {
 
 const dayInWords = (day: string) => daysInWords({ firstDay: day, lastDay: day });
 
-const WEEKS = ["first", "second", "third", "fourth", "last"];
-
 function calendarDaysInWords(schedule: ScheduleSpec): string[] {
-  const { months, weeks, firstDay, lastDay, except, instead = "except", daysBefore } = schedule;
+  const { months, firstDay, lastDay, except, instead = "except", daysBefore } = schedule;
   const parts: string[] = [];
   const add = (key: string, params: Record<string, string>) => parts.push(t(key, params));
-  if (weeks)
-    add("scheduled.words.weeks", {
-      weeks: enumerated(weeks.map((week) => t(`scheduled.words.${WEEKS[week - 1]}`))),
-    });
   if (months && !isDateOfYear(schedule)) add("scheduled.words.onlyIn", { days: monthNames(months) });
   if (firstDay && lastDay) add("scheduled.words.onlyIn", { days: daysInWords({ firstDay, lastDay }) });
   else if (firstDay) add("scheduled.words.fromDay", { day: dayInWords(firstDay) });
@@ -109,8 +106,9 @@ function calendarDaysInWords(schedule: ScheduleSpec): string[] {
 
 /** Its months stand with the day. */
 const isDateOfYear = (schedule: ScheduleSpec) =>
-  schedule.type === "monthly" &&
-  (schedule.calendar !== undefined || (schedule.months?.length === 1 && !isCounted(schedule)));
+  schedule.type === "monthly"
+    ? schedule.calendar !== undefined || (schedule.months?.length === 1 && !isCounted(schedule))
+    : schedule.weeks !== undefined && schedule.months?.length === 1;
 
 /** The days of a month without its days off, which have no date of their own. */
 const isCounted = ({ instead, daysBefore }: ScheduleSpec) => instead === "uncounted" && !daysBefore;
@@ -156,6 +154,19 @@ function dayOfMonthInWords(day: number, schedule: ScheduleSpec): string {
   return t(isCounted(schedule) ? "scheduled.words.countedDay" : "scheduled.words.day", { day });
 }
 
+const WEEKS = ["first", "second", "third", "fourth", "last"];
+
+function weekdaysInWords(weekdays: readonly number[], times: string, schedule: ScheduleSpec): string {
+  const { weeks, months = [] } = schedule;
+  if (!weeks) return t("scheduled.words.weekly", { days: dayNames(weekdays), times });
+  const days = placesInWeek(weekdays).map((place) => nameAt(place, "long"));
+  const counted = weeks.map((week) => t(`scheduled.words.${WEEKS[week - 1]}`));
+  const words = { weeks: enumerated(counted), days: enumerated(days), times };
+  return isDateOfYear(schedule)
+    ? t("scheduled.words.weeksOfYear", { ...words, month: monthNames(months) })
+    : t("scheduled.words.weeks", words);
+}
+
 /** The stored line is English, and stands in for a schedule of a kind that is not known. */
 function rhythmInWords({ schedule, scheduleText = "" }: Scheduled): string {
   switch (schedule?.type) {
@@ -166,12 +177,9 @@ function rhythmInWords({ schedule, scheduleText = "" }: Scheduled): string {
     case "daily_times":
       return t("scheduled.words.daily", { times: clock(...schedule.times) });
     case "weekly":
-      return t("scheduled.words.weekly", { days: dayNames([schedule.weekday]), times: clock(schedule) });
+      return weekdaysInWords([schedule.weekday], clock(schedule), schedule);
     case "weekdays_times":
-      return t("scheduled.words.weekly", {
-        days: dayNames(schedule.weekdays),
-        times: clock(...schedule.times),
-      });
+      return weekdaysInWords(schedule.weekdays, clock(...schedule.times), schedule);
     case "monthly":
       if (schedule.calendar) return chineseDaysInWords(schedule);
       if (isDateOfYear(schedule)) {
