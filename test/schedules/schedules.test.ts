@@ -267,20 +267,31 @@ test("a reminder is called one from its card to its time, and the model does no 
     .toEqual({ ok: true });
 });
 
-test("a reminder comes at its time although nobody has pressed its card's button", async () => {
-  const schedule = { type: "once", at: new Date(Date.now() + 4_000).toISOString() };
-  const input = { title: "Stove", prompt: "Turn off the stove", reminds: true, schedule };
+test.each([
+  ["comes at its time", "Remind you of this?", false],
+  ["that is moved to an earlier time comes then", "Change the reminder to this?", true],
+])("a reminder %s although nobody has pressed its card's button", async (_, question, isMoved) => {
+  const reminder = { title: "Stove", prompt: "Turn off the stove", reminds: true };
+  const inSeconds = (seconds: number) =>
+    ({ type: "once", at: new Date(Date.now() + seconds * 1000).toISOString() }) as const;
+  const stored = isMoved
+    ? await app.client("createScheduledTask", {
+        ...{ sessionId, projectId, ...reminder, schedule: inSeconds(3600) },
+      })
+    : null;
+  const schedule = inSeconds(4);
+  const input = stored?.ok ? { taskId: stored.task.id, schedule } : { ...reminder, schedule };
   gateway.reply(
     [{ tool: "tovix_tool_broker_tovix_schedule_card", input }],
     "Press the button.",
     "The stove is still on.",
   );
   await app.say("Tell me in a moment to turn off the stove");
-  await card().getByText("Remind you of this?").waitFor();
-  await shown("The stove is still on.");
+  await card().getByText(question).waitFor();
+  await expect.poll(() => app.page.getByText("The stove is still on.").count()).toBe(stored ? 2 : 1);
   await card().getByText("You were reminded").waitFor();
   const made = (await tasks()).filter(({ title }) => title === "Stove");
-  expect(made).toHaveLength(1);
+  expect(made).toMatchObject([{ schedule }]);
   expect(await app.client("removeScheduledTask", made[0]?.id ?? "", { sessionId })).toEqual({ ok: true });
 });
 

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import type { ScheduledTaskDraft } from "../../shared/records/index.ts";
 import { aDraftCard } from "../../shared/records/records-fixture.ts";
 import type { ScheduledTaskManager } from "../schedules/index.ts";
 import type { SessionManager } from "../sessions/index.ts";
@@ -22,15 +23,21 @@ it.each([
   });
 });
 
-it("when its time has come, an unanswered card makes its reminder, and no card does that was declined or wants work done", () => {
+it("when its time has come, an unanswered card makes or moves its reminder, and none does that was declined, wants work done or would end what repeats", () => {
   const at = secondsAgo(600);
   const offered = { reminds: true, schedule: { type: "once", at }, nextRunAt: at } as const;
+  const moving = (before: Partial<ScheduledTaskDraft>, taskId = "old") =>
+    aDraftCard(offered, { change: { taskId, fields: ["schedule"], before } });
   const cards = {
     open: aDraftCard(offered),
     declined: aDraftCard(offered, { status: "rejected" }),
     work: aDraftCard({ ...offered, reminds: false }),
     later: aDraftCard({ ...offered, nextRunAt: secondsAgo(-600) }),
-    change: aDraftCard(offered, { change: { taskId: "t" } }),
+    moved: moving({ schedule: { type: "once", at: secondsAgo(-900) } }),
+    ending: moving({ schedule: { type: "daily", hour: 9, minute: 0 } }),
+    idling: moving({ reminds: false }),
+    overtaken: moving({ schedule: { type: "once", at: secondsAgo(-900) } }, "newer"),
+    removing: aDraftCard(offered, { change: { taskId: "old", removes: true } }),
   };
   const messages = Object.entries(cards).map(([id, scheduledDraft]) => ({ id, meta: { scheduledDraft } }));
   const changed: unknown[] = [];
@@ -42,11 +49,20 @@ it("when its time has come, an unanswered card makes its reminder, and no card d
       changed.push([id, update({}).scheduledDraft]),
   };
   const create = vi.fn(({ id }) => ({ ok: true, task: { id } }));
-  const scheduler: unknown = { create };
+  const change = vi.fn((id) => ({ ok: true, task: { id } }));
+  const list = () => [{ id: "newer", schedule: { type: "once", at: secondsAgo(-1200) } }];
+  const scheduler: unknown = { create, change, list };
   const card = { sessionId: "s", dueAt: at };
   confirmReminders(sessions as SessionManager, scheduler as ScheduledTaskManager, card);
   expect(create.mock.calls).toMatchObject([[{ id: "sched_open", sessionId: "s", projectId: "p" }]]);
-  expect(changed).toMatchObject([["open", { status: "created", taskId: "sched_open", isUnanswered: true }]]);
+  expect(change.mock.calls).toEqual([
+    ["old", expect.objectContaining({ schedule: offered.schedule, isOverdue: true }), {}, "s"],
+  ]);
+  expect(changed).toMatchObject([
+    ["open", { status: "created", taskId: "sched_open", isUnanswered: true }],
+    ["moved", { status: "created", taskId: "old", isUnanswered: true }],
+    ["overtaken", { status: "pending", change: { newer: {} } }],
+  ]);
 });
 
 it("shows no replaced answers again, whichever button of a card is pressed", async () => {

@@ -70,16 +70,22 @@ export function createFromCard(
   }
   if (!found.isPending) return NOT_PENDING;
   if (isCardLate(card, Date.now())) return TIME_HAS_PASSED;
-  const standing = scheduler.list({}).find(({ id }) => id === card.change?.taskId);
-  const change = standing && overtakenChange(card, standing);
-  if (change) {
-    found.update({ change });
-    return TASK_IS_NEWER;
-  }
+  if (isOvertaken(scheduler, found)) return TASK_IS_NEWER;
   const done = confirm(scheduler, found, choice);
   if (!done.ok) return done;
   const task = found.noteTask(done.task);
   return { ok: true, task, conversation: shownPage(sessions, sessionId) };
+}
+
+/** Whether the card would write over something newer. It shows that from then on. */
+function isOvertaken(
+  scheduler: ScheduledTaskManager,
+  { card, update }: Pick<Extract<ReturnType<typeof findCard>, { ok: true }>, "card" | "update">,
+): boolean {
+  const standing = card.change && scheduler.list({}).find(({ id }) => id === card.change?.taskId);
+  const change = standing && overtakenChange(card, standing);
+  if (change) update({ change });
+  return Boolean(change);
 }
 
 /**
@@ -127,9 +133,8 @@ export function confirmReminders(
     if (!card || !offersReminder(card) || card.draft.nextRunAt !== dueAt) continue;
     const found = findCard(sessions, { sessionId, projectId, messageId });
     if (!found.ok || !found.isPending) continue;
-    const id = taskIdOfCard(messageId, card);
-    const facts = { id, turnId: found.turnId, home: card.home, isOverdue: true };
-    const made = scheduler.create({ ...card.draft, sessionId, projectId, ...facts });
+    if (isOvertaken(scheduler, found)) continue;
+    const made = confirm(scheduler, found, { sessionId, projectId, messageId }, true);
     if (made.ok) found.noteTask(made.task, { isUnanswered: true });
   }
 }
@@ -138,9 +143,10 @@ function confirm(
   scheduler: ScheduledTaskManager,
   { card, turnId }: { card: ScheduledDraftCard; turnId: string },
   { sessionId, projectId, messageId }: CardChoice,
+  isOverdue = false,
 ): { ok: true; task: CreatedTask } | Refusal {
   const { change } = card;
-  const draft = { ...card.draft, sessionId, projectId };
+  const draft = { ...card.draft, sessionId, projectId, isOverdue };
   if (!change) {
     // Another card of the same task may have been confirmed meanwhile.
     const { characterId } = card.home ?? {};
@@ -154,7 +160,7 @@ function confirm(
   // The task may belong to another conversation.
   if (!change.removes) {
     const { taskId, characterId } = change;
-    const changes = { ...fieldsOfCard(card), characterId, sessionId, projectId };
+    const changes = { ...fieldsOfCard(card), characterId, sessionId, projectId, isOverdue };
     return scheduler.change(taskId, changes, {}, sessionId);
   }
   const removed = scheduler.remove(change.taskId, {});

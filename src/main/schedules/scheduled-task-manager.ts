@@ -301,7 +301,8 @@ export class ScheduledTaskManager {
     const isResumed = enabled && !task.enabled;
     const keepsTimes = !isLost && !isResumed && hasSameTimes(schedule, task.schedule);
     const waiting = isLost ? null : this.#runs.findWaiting(task.id);
-    if (hasPassed(schedule, now) && !(waiting && keepsTimes)) return refuse("AI_DRAFT_INVALID_NEXT_RUN");
+    if (!changes.isOverdue && hasPassed(schedule, now) && !(waiting && keepsTimes))
+      return refuse("AI_DRAFT_INVALID_NEXT_RUN");
     const prompt = promptOf(changes.prompt) || task.prompt;
     const due = (isLost || isResumed || !isDeepStrictEqual(schedule, task.schedule)) && {
       schedule,
@@ -385,11 +386,15 @@ export class ScheduledTaskManager {
       });
   }
 
-  /** A task that has had its last run stays in the list for a while, so that its end can be seen there. */
+  /**
+   * A task that has had its last run stays in the list for a while, so that its end can be seen there, and as long as a card may
+   * give it a later time.
+   */
   #clearSpent(): void {
+    const withCards = new Set(this.#reminderCards().map(({ sessionId }) => sessionId));
     const latest = isoOf(this.#context.now() - SPENT_DAYS * 86_400_000);
     for (const task of this.#tasks())
-      if (isOver(task) && task.lastRunAt && task.lastRunAt < latest)
+      if (isOver(task) && task.lastRunAt && task.lastRunAt < latest && !withCards.has(task.sessionId))
         this.#attempt(() => this.#book.store.deleteTask(task.id));
   }
 

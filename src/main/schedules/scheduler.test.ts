@@ -736,6 +736,43 @@ it.each([
   },
 );
 
+it.each([
+  ["earlier", "10:24", "10:22", 0, ["10:22"]],
+  ["earlier, while the application was closed", "10:24", "10:22", 5 * MINUTE, ["10:22"]],
+  ["later", "10:22", "10:24", 0, ["10:22", "10:24"]],
+])("a reminder that an unanswered card has moved %s comes then", async (_, former, moved, closed, times) => {
+  const once = (time: string) => ({ type: "once", at: `2026-12-21T${time}:00.000Z` });
+  const id = create(once(former));
+  confirmReminders.mockImplementation(() =>
+    scheduler.change(id, { schedule: once(moved), isOverdue: true }, {}, "chat"),
+  );
+  scheduler.followReminderCard({ sessionId: "chat", dueAt: once(moved).at });
+  if (closed) crashFor(closed);
+  const runs: (string | undefined)[] = [];
+  for (let minute = 0; minute < 8; minute += 1) {
+    await pass(MINUTE);
+    if (sends.length === runs.length) continue;
+    runs.push(listed()?.lastRun?.scheduledFor.slice(11, 16));
+    begin(runId(-1));
+    complete(runId(-1));
+  }
+  expect(runs).toEqual(times);
+});
+
+it("keeps a reminder that is over for as long as a card may give it a later time", async () => {
+  create({ type: "once", at: "2026-12-21T10:21:00.000Z" });
+  await pass(2 * MINUTE);
+  begin(runId(0));
+  complete(runId(0));
+  scheduler.followReminderCard({ sessionId: "chat", dueAt: "2027-01-05T10:00:00.000Z" });
+  crashFor(10 * 24 * 60 * MINUTE);
+  await pass(MINUTE);
+  expect(scheduler.list({})).toHaveLength(1);
+  crashFor(10 * 24 * 60 * MINUTE);
+  await pass(3 * MINUTE);
+  expect(scheduler.list({})).toEqual([]);
+});
+
 it("tries a reminder's card again once a minute, as long as that fails", async () => {
   confirmReminders.mockImplementation(() => {
     throw new Error("The disk is full.");

@@ -67,4 +67,6 @@ export interface TaskChanges {
   readonly prompt?: unknown;
   readonly reminds?: unknown;
   readonly schedule?: unknown;
+  /** As of a new task. */
+  readonly isOverdue?: boolean;
 }

@@ -24,6 +24,7 @@ export {
   SCHEDULE_LIST_TOOL,
   type ScheduleProposal,
   taskIdOfCard,
+  tellUnanswered,
 } from "./schedule-card-tool.ts";
 export { isMailInDoubt, mailEndsIn, withStepEnd } from "./step-end.ts";
 export { isSubagentTool } from "./subagent-tool.ts";

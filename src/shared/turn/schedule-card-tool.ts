@@ -35,9 +35,29 @@ export function isCardLate(
 export const isCardOpen = (card: ScheduledDraftCard | undefined, now: number): boolean =>
   card?.status === "pending" && !isCardLate(card, now);
 
-/** Such a card asks for nothing but to be told something once, which does no harm. */
-export const offersReminder = ({ change, draft }: ScheduledDraftCard): boolean =>
-  !change && draft.reminds === true && draft.schedule.type === "once";
+type Offer = Pick<ScheduledDraftCard, "change"> & {
+  readonly draft: Pick<ScheduledDraftCard["draft"], "reminds" | "schedule">;
+};
+
+/**
+ * Such a card asks for nothing but to be told something once, which does no harm. It may move a reminder of that kind, but what
+ * repeats, or does work, would end with that.
+ */
+export function offersReminder({ change, draft }: Offer): boolean {
+  if (change && (change.removes || change.newer || !change.before)) return false;
+  return [draft, { ...draft, ...change?.before }].every(
+    ({ reminds, schedule }) => reminds === true && schedule.type === "once",
+  );
+}
+
+/** For the model, which has to tell the user what they can rely on. */
+export function tellUnanswered(card: Offer): string {
+  const { change } = card;
+  if (!offersReminder(card))
+    return `Until the user presses its button, ${change ? "all stays as it was" : "nothing is scheduled"}.`;
+  const former = change ? ", and at its former time as well if that is earlier" : "";
+  return `If the user never presses its button, the reminder comes at this time all the same${former}.`;
+}
 
 /** What a call of the tool answers, once it is sound, for the main process to make the card of. */
 export type ScheduleProposal = CardProposal | CardChange | CardWithdrawal;

@@ -290,6 +290,9 @@ test("a card that could not run, or may come too late, says so", async () => {
   });
   expect(await card({ type: "yearly" })).toMatchObject({ error: "INVALID_SCHEDULE" });
   // A model that has taken the wrong days, or a day that is over, sees it here.
+  expect(await card({ type: "weekly", weekday: 1, weeks: [1], hour: 8 })).toMatchObject({
+    when: "Mon at 08:00, only the first Mon of a month",
+  });
   const on28th = { type: "monthly", dayOfMonth: 28, hour: 9, except: [0, 6], instead: "before" };
   const payDay = await card({ ...on28th, firstDay: "2127-02-01" });
   expect(payDay).toMatchObject({
@@ -310,6 +313,18 @@ test("a card that could not run, or may come too late, says so", async () => {
   };
   expect(await noteFor(5)).toMatch(/It is \d{4}-.*too late/);
   expect(await noteFor(90)).not.toContain("too late");
+});
+
+test("the agent hears what comes of a moved reminder if nobody presses its card's button", async () => {
+  const once = (day: number) => ({ type: "once", at: `2126-01-0${day}T09:00:00` });
+  const call = await setUp([
+    { id: "post", reminds: true, schedule: once(4) },
+    { id: "pill", reminds: true, schedule: daily },
+  ]);
+  const noteFor = async (taskId: string) =>
+    (await call("tovix_schedule_card", { taskId, schedule: once(2) })).note;
+  expect(await noteFor("post")).toMatch(/comes at this time all the same, and at its former time as well/);
+  expect(await noteFor("pill")).toContain("all stays as it was");
 });
 
 test("the agent hears which cards the user has not confirmed, and the words only of those in its own conversation", async () => {
@@ -334,10 +349,17 @@ test("the agent hears which cards the user has not confirmed, and the words only
       {
         ...{ taskId: "sched_begins", wouldDo: "create", title: "Pills begins", when },
         conversation: "this one",
+        unanswered: expect.stringContaining("nothing is scheduled"),
       },
-      { taskId: "sum", wouldDo: "change", when, conversation: "another one" },
+      {
+        taskId: "sum",
+        wouldDo: "change",
+        when,
+        conversation: "another one",
+        unanswered: expect.stringContaining("all stays"),
+      },
     ],
-    note: expect.stringContaining("nothing of what they offer holds"),
+    note: expect.stringContaining("unanswered"),
   });
   messages.deleteConversation("c");
   messages.deleteConversation("other");

@@ -14,7 +14,12 @@ import {
 import { ASK_FOR_SILENCE } from "../../../shared/conversation/index.ts";
 import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { ScheduledDraftCard, ScheduledTaskRun, ScheduleSpec } from "../../../shared/records/index.ts";
-import { SCHEDULE_CARD_TOOL, SCHEDULE_LIST_TOOL, type ScheduleProposal } from "../../../shared/turn/index.ts";
+import {
+  SCHEDULE_CARD_TOOL,
+  SCHEDULE_LIST_TOOL,
+  type ScheduleProposal,
+  tellUnanswered,
+} from "../../../shared/turn/index.ts";
 import { forSearch, textOf } from "../../../shared/values/index.ts";
 import { ownerScopeFromPrincipal } from "../../identity/index.ts";
 import type { StoredTask } from "../../store/index.ts";
@@ -54,7 +59,7 @@ type ReadCharacters = (
 const CARD_DESCRIPTION = [
   'Put up a card with which the user schedules a task or reminder: once or repeatedly, in any words, also when they only name a time, as in "tomorrow at 7 send me the packing list". With taskId the card changes that task, with remove it removes it: put that up at once where a task has lost its purpose, since whoever is asked in words first has to agree twice. When the user no longer wants what an open card offers, take the card back with withdraw.',
   "Call it whenever the user wants something done or told later; never for a text, table or plan that merely speaks of times.",
-  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. Several cards of one answer also have a button for all, below the last: call it that, since what stands on it depends on the cards. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered. A task runs while the application is open. A new one belongs to this conversation and to the character that answers now, unless it follows another task; a change leaves it where it is. If another character is to do it, name that one in `character`: one card is enough.",
+  "Nothing is scheduled before the user presses the card's button, which stands below your answer: say that in one short sentence, and never that it is done. Several cards of one answer also have a button for all, below the last: call it that, since what stands on it depends on the cards. A yes in words does not press it. Only a reminder for a single time also comes while its card stands unanswered, be it new or moved. A task runs while the application is open. A new one belongs to this conversation and to the character that answers now, unless it follows another task; a change leaves it where it is. If another character is to do it, name that one in `character`: one card is enough.",
   "Nobody is there to confirm anything while it runs, so it reads, writes and reports, but never sends a mail or does anything else that asks the user first. Let it prepare everything up to there, or, where nothing is to be prepared, offer a reminder with all that is needed. Say that you do the last step then on their word.",
   "Only two things can be allowed beforehand. If the task needs a file that the user keeps private, `read` that before you put up the card, or the whole folder where new files come, as with a diary: it then stays open to this conversation. If it needs changes in a folder outside the workspace, run `TOVIX_ASK='FOLDER' ls 'FOLDER'` before you put up the card, and say in its description that the task needs the answer for this whole conversation. That never covers deleting there: where only the last few copies are to stay, let the task write over that many archives in turn.",
 ].join(" ");
@@ -93,7 +98,7 @@ const WORDS_KEPT_PRIVATE =
   "to hear or have written what their tasks say, call this again with `withPrivate`: they are asked, and you get the words.";
 
 const NOT_CONFIRMED =
-  "The user has not pressed the button of these cards, so nothing of what they offer holds, but for a reminder for a single time, which comes all the same. Tell them what is missing, above all where an old task ends and the one that is to follow it was not confirmed.";
+  "The user has not pressed the button of these cards, and what holds until then stands in unanswered. Tell them what is missing, above all where an old task ends and the one that is to follow it was not confirmed.";
 
 const HIDDEN_CONDITION = "not each time, but only in a case that is kept from you";
 
@@ -151,13 +156,15 @@ type OwnTask = Awaited<ReturnType<typeof ownTasks>>[number];
 async function openCardsOf(readOpenCards: ReadOpenCards, { principalId, sessionId }: ToolBrokerContext) {
   return (await readOpenCards())
     .filter(({ ownerPrincipal }) => principalId && ownerScopeFromPrincipal(ownerPrincipal) === principalId)
-    .map(({ taskId, card: { change, draft }, ...place }) => {
+    .map(({ taskId, card, ...place }) => {
+      const { change, draft } = card;
       const isHere = place.sessionId === sessionId;
       return {
         taskId,
         wouldDo: change?.removes ? "remove" : change ? "change" : "create",
         ...(isHere && !change?.isPrivate && { title: draft.title }),
         when: describeScheduleToModel(isHere ? draft.schedule : withoutCondition(draft.schedule)),
+        unanswered: tellUnanswered(card),
         conversation: isHere ? "this one" : place.conversation || "another one",
       };
     });
@@ -300,6 +307,10 @@ export const scheduleTools = (
           characters: (doer ? named : characters).map(({ entityId, name }) => ({ entityId, name })),
         };
       const doneBy = doer && { characterId: doer.entityId };
+      const unanswered = tellUnanswered({
+        ...(task && { change: { taskId: task.taskId, before: task, ...(remove && { removes: true }) } }),
+        draft: { reminds: reminds ?? task?.reminds ?? false, schedule: due as ScheduleSpec },
+      });
       const newTaskId = taskId ? undefined : `sched_${randomUUID()}`;
       const insteadOf = task && !remove ? whatGoes(task, { title, prompt, reminds, schedule }) : {};
       const stays = task && !remove && !task.isPrivate ? whatStays(task, { title, prompt }) : {};
@@ -336,7 +347,7 @@ export const scheduleTools = (
           !remove &&
           stateOf(task) === "paused" && { paused: schedule ? RUNS_AGAIN : STAYS_PAUSED }),
         ...(schedule && schedule.onlyIf === undefined && task?.schedule.onlyIf && { condition: "stays" }),
-        note: `The card follows your answer. Nothing has changed until the user confirms it there. Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${task?.isPrivate ? ` ${LET_THEM_LOOK}` : insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${next ? ` ${CHECK_DATES}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
+        note: `The card follows your answer. ${unanswered} Its taskId is ${taskId ?? newTaskId}: if something about it changes before that, give this taskId again, or a second card would stand beside it.${task?.isPrivate ? ` ${LET_THEM_LOOK}` : insteadOf.prompt ? ` ${KEEP_WHAT_STANDS}` : ""}${Object.keys(stays).length > 0 ? ` ${MAY_BE_OUTDATED}` : ""}${next ? ` ${CHECK_DATES}` : ""}${schedule && isDueSoon(schedule) ? ` It is ${localTimeOf(Date.now())}. ${CARD_MAY_BE_LATE}` : ""}`,
       };
     },
   }),

@@ -1,7 +1,7 @@
 import { describeScheduleToModel, withoutCondition } from "../../../shared/calendar/index.ts";
 import { KEPT_PRIVATE_NAME } from "../../../shared/engine-plugins/index.ts";
 import type { ConversationMessage, ScheduledDraftCard } from "../../../shared/records/index.ts";
-import { SCHEDULE_LIST_TOOL, taskIdOfCard } from "../../../shared/turn/index.ts";
+import { SCHEDULE_LIST_TOOL, taskIdOfCard, tellUnanswered } from "../../../shared/turn/index.ts";
 import { shorten, textOf } from "../../../shared/values/index.ts";
 import type { ChangedTask } from "../model/index.ts";
 
@@ -80,7 +80,7 @@ function describeCard(messageId: string, card: ScheduledDraftCard): string {
     replaced: "A newer card has taken its place.",
     pending: change?.newer
       ? `Nothing was saved: the task was changed after you had written what the card offers, and the card shows the user both. If they want both, read the task with ${SCHEDULE_LIST_TOOL} and put up a card that holds both.`
-      : "The user has not pressed its button yet, so nothing has happened.",
+      : `The user has not pressed its button yet. ${tellUnanswered(card)}`,
   };
   const title = change?.isPrivate ? KEPT_PRIVATE_NAME : quoted(draft.title);
   const when = describeScheduleToModel(change?.isPrivate ? withoutCondition(draft.schedule) : draft.schedule);

@@ -4,7 +4,7 @@ import type {
   ScheduledDraftCard,
   ScheduledTaskDraft,
 } from "../../../shared/records/index.ts";
-import { isCardLate, taskIdOfCard } from "../../../shared/turn/index.ts";
+import { isCardLate, offersReminder, taskIdOfCard } from "../../../shared/turn/index.ts";
 import { textOf } from "../../../shared/values/index.ts";
 import { scheduleInWords } from "./schedule-words.ts";
 
@@ -62,6 +62,8 @@ export interface ScheduledDraftPreview {
   reminds?: true;
   /** Nobody has confirmed it in time, so there is nothing left to confirm. */
   isLate?: true;
+  /** Also if nobody confirms it. */
+  comesAnyway?: true;
   title: string;
   /** What the task is called while the card still waits to give it another name. */
   formerTitle?: string;
@@ -109,6 +111,7 @@ export function scheduledDraftPreviewModel({ id, meta }: ConversationMessage): S
     ...((status === "rejected" || status === "withdrawn") && { rejected: true }),
     ...(draft?.reminds && { reminds: true }),
     ...(card && status === "pending" && isCardLate(card, Date.now()) && { isLate: true }),
+    ...(card && offersReminder(card) && { comesAnyway: true }),
     title: draft?.title ?? "",
     ...(status === "pending" &&
       change?.before?.title &&

@@ -38,8 +38,7 @@ export function appendScheduledDraftArticle(
     });
   }
   followTaskCards();
-  // A reminder that nobody has confirmed comes all the same.
-  const isTooLate = preview.isLate && !(preview.reminds && action === "create");
+  const isTooLate = preview.isLate && !preview.comesAnyway;
   const hindrance = isTooLate ? "scheduled.late" : preview.present ? "scheduled.cardOvertaken" : "";
   card.append(
     labelled("h3", "scheduled-draft-title", titleOf(preview)),
