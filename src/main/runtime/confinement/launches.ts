@@ -95,18 +95,20 @@ const closedNote = (workspace: string) =>
 
 const OWN_DATA_NOTE =
   "Of Tovix's own data folder, which may tell of that, commands find only the skills, the attached files and what else they work with. ";
+const ASK_BY_READING =
+  "For a file that the user has said you may read, or without which their request can't be answered, call `read` and ask nothing first: a card asks them. ";
 const PRIVATE_NOTE =
   `[Tovix: what \`${PASSED_OVER_LIST}\` names below \`# private\` is closed to every command, and so are the user's trash and the saved versions: ` +
   `\`read\` \`${EARLIER_FOLDER}/PATH\` for what any other file held before, or for what has gone from a folder. ${OWN_DATA_NOTE}If the command failed for that, name the other files to it. What has gone through a whole folder has read all else. ` +
   "What it has copied or packed lacks the private files: tell the user, who can add them in their file manager. Git may show them as changed, " +
   "whether they are or not. `git add -A --ignore-errors` stages all else, and a commit keeps them as they were in the last one. " +
-  "For a file that the user has said you may read, call `read`. A program that needs such a file runs only where the user " +
+  `${ASK_BY_READING}A program that needs such a file runs only where the user ` +
   "starts it, in a terminal of their own: tell them so. To move or delete private files within the workspace, run a command that " +
   "does nothing but `mkdir`, `mv` and `rm` without `-v`: what it moves stays private. To add lines to one, run nothing but `printf '\\nTEXT' >> FILE`. Where a list was closed because something private had got into it, write a new one without that. To " +
   `rename a folder around such a place, take its line off \`${PASSED_OVER_LIST}\` with the tool that edits files, rename ` +
   "the folder, and write the new line at once. Commands can only read that list: to add a name, use the same tool, now. What " +
   "needs `sudo` the user runs.]";
-const PRIVATE_ELSEWHERE_NOTE = `[Tovix: what the user keeps private in other workspaces is closed to every command, and so is their trash. ${OWN_DATA_NOTE}For a file that the user has said you may read, call \`read\`. What needs \`sudo\` the user runs.]`;
+const PRIVATE_ELSEWHERE_NOTE = `[Tovix: what the user keeps private in other workspaces is closed to every command, and so is their trash. ${OWN_DATA_NOTE}${ASK_BY_READING}What needs \`sudo\` the user runs.]`;
 
 export interface LaunchRequest {
   readonly reach: CommandReach;
