@@ -51,7 +51,7 @@ import { withPrintedWords } from "./printed-lines.ts";
 import { repeatBody } from "./records.ts";
 import { changesSchema, notFound, replacePhrases } from "./replace-text.ts";
 import { closeBoxes, linesWithBoxes, openBoxes } from "./tick-boxes.ts";
-import { directionSet, keepAmountsOfRemarks, keepNumbers } from "./turned-text.ts";
+import { directionSet, isPlaceAlone, keepAmountsOfRemarks, keepNumbers, turnAnswers } from "./turned-text.ts";
 import { takeOtherLines } from "./typed-lines.ts";
 import { typedPlacesIn, typedPlacesOf } from "./typed-places.ts";
 
@@ -155,7 +155,13 @@ export const fillTemplate = officeCommand(["TEMPLATE", "TEMPLATE DATA.json OUTPU
     : [];
   const styles = await stylesIn(template);
   const cells = parts.flatMap(paragraphsIn).filter((one) => one.localName !== "p" && placesIn(one).length);
-  const filled = fillPlaces(parts.flatMap(paragraphsIn), data, { choices, form, lists, styles, formulas });
+  const filled = await fillPlaces(template, parts.flatMap(paragraphsIn), data, {
+    choices,
+    form,
+    lists,
+    styles,
+    formulas,
+  });
   await partAtEmptyLines(template, parts);
   settleLines(parts.flatMap(paragraphsIn));
   await formulas.put(parts);
@@ -226,11 +232,12 @@ interface Filling {
   readonly which?: string;
 }
 
-function fillPlaces(
+async function fillPlaces(
+  file: OfficePackage,
   paragraphs: readonly Element[],
   given: Values,
   { choices, form, lists, styles, formulas, which = "" }: Filling,
-): number {
+): Promise<number> {
   const data = form ? answersIn(given, form) : given;
   const missing = new Set<string>();
   let filled = 0;
@@ -246,6 +253,7 @@ function fillPlaces(
   if (!form)
     leaveOutEmptyLines(paragraphs, (text) => text.replace(PLACE, (_, name: string) => textFor(name)));
   const withPlaces = paragraphs.filter((one) => one.localName === "p" && placesIn(one).length);
+  const alone = withPlaces.filter((one) => isPlaceAlone(textOfParagraph(one).replace(PLACE, "")));
   writeNumbersAsRead(withPlaces, styles);
   for (const paragraph of paragraphs) {
     const before = filled;
@@ -259,8 +267,10 @@ function fillPlaces(
     if (filled > before && paragraph.localName === "p") changed.push(paragraph);
   }
   for (const table of lists) fitColumns(table, styles);
+  const answers = new Set(alone.filter((one) => !isPlaceAlone(textOfParagraph(one))));
+  const fromRight = new Set(await turnAnswers(file, paragraphs, { answers, styles }));
   for (const paragraph of changed) {
-    keepNumbers(paragraph, directionSet(paragraph, styles), styles);
+    if (!fromRight.has(paragraph)) keepNumbers(paragraph, directionSet(paragraph, styles), styles);
     keepNumbersWhole(paragraph, styles);
   }
   if (missing.size)
@@ -390,7 +400,8 @@ async function fillForEach(
       for (const [phrase, places] of replaceWording(paragraphsIn(copy), record, wording))
         replaced.set(phrase, [...(replaced.get(phrase) ?? []), ...places]);
     }
-    fillPlaces(
+    await fillPlaces(
+      template,
       paragraphsIn(copy),
       { ...empty, ...record },
       { choices, form, lists, styles, formulas, which },

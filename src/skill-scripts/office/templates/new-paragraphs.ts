@@ -155,7 +155,9 @@ function isSetApart(paragraph: Element, styles: Document | null): boolean {
 
 /** Each holds where the ones before it say nothing. */
 export function formatsFor(paragraph: Element, styles: Document | null): Element[] {
-  const all = styles ? elementsIn(styles, "style") : [];
+  // Looking through all that the styles hold would take a long list most of its time.
+  const settings = styles?.documentElement ? childrenOf(styles.documentElement) : [];
+  const all = settings.filter(({ localName }) => localName === "style");
   const named = (format: Element | undefined, name: string) => {
     const id = format && childOf(format, name)?.getAttribute("w:val");
     return all.find((one) => one.getAttribute("w:styleId") === id);
@@ -167,7 +169,9 @@ export function formatsFor(paragraph: Element, styles: Document | null): Element
     (one) => one.getAttribute("w:type") === "paragraph" && one.getAttribute("w:default"),
   );
   const table = nearest(paragraph, ["tbl"]);
-  const defaults = styles ? elementsIn(styles, "pPrDefault").flatMap((one) => elementsIn(one, "pPr")) : [];
+  const defaults = settings
+    .filter(({ localName }) => localName === "docDefaults")
+    .flatMap((one) => elementsIn(one, "pPr"));
   return [
     own,
     ...formatsOf(named(own, "pStyle") ?? usual),

@@ -5,7 +5,9 @@ import {
   type Direction,
   directionOf,
   directionOfLines,
+  directionOfMost,
   directionWithin,
+  hasReversedWord,
   isFigure,
   isReadFromRight,
   partsForRuns,
@@ -14,11 +16,12 @@ import {
   withNumbersInPlace,
   withSignsInParts,
 } from "../../../shared/text-direction/index.ts";
-import { elementLike, elementsIn, type OfficePackage } from "../office-package.ts";
+import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { isReversedSheet, sheetParts } from "../sheets/sheet-text.ts";
 import { asRemark } from "../sheets/texts-of-cells.ts";
 import { inheritedAlignment } from "../slides/alignment.ts";
 import { settingsFor } from "../word/faces.ts";
+import { watchLabels } from "./labels-of-answers.ts";
 import { formatsFor } from "./new-paragraphs.ts";
 import {
   childOf,
@@ -86,10 +89,13 @@ export async function turnText(
   tracking: Tracking | null,
 ): Promise<void> {
   const compared = compare(paragraphs, before);
-  const turned = compared.flatMap(turnedIn);
+  const answers = new Set(
+    paragraphs.filter((one) => isPlaceAlone(before.get(one)) && !isPlaceAlone(textOfParagraph(one))),
+  );
+  const turned = compared.flatMap(turnedIn).filter(({ paragraph }) => !answers.has(paragraph));
   const styles = file.has("word/styles.xml") ? await file.part("word/styles.xml") : null;
-  const slides = new Map<Document | null, string>();
-  for (const name of file.names(/^ppt\/slides\/[\w-]+\.xml$/)) slides.set(await file.part(name), name);
+  const slides = await slidesIn(file);
+  const answered = await turnAnswers(file, paragraphs, { answers, styles, tracking });
   for (const one of turned) {
     const slide = slides.get(one.paragraph.ownerDocument);
     if (one.paragraph.prefix !== "a")
@@ -98,9 +104,10 @@ export async function turnText(
     else if (slide && elementsIn(one.paragraph, "fld").length === 0) await turnOnSlide(file, slide, one);
   }
   // A line with Arabic words may have got a telephone number.
-  const fromRight = new Set(
-    turned.filter(({ direction }) => direction === "rtl").map(({ paragraph }) => paragraph),
-  );
+  const fromRight = new Set([
+    ...answered,
+    ...turned.filter(({ direction }) => direction === "rtl").map(({ paragraph }) => paragraph),
+  ]);
   for (const { paragraph, direction, old, text } of compared.flat()) {
     if (text === before.get(paragraph) || fromRight.has(paragraph)) continue;
     // It has no letter by which it could be compared.
@@ -123,6 +130,12 @@ export async function turnText(
   else if (turned.length && file.has("word/document.xml"))
     for (const name of file.names(/^word\/\w+\.xml$/))
       elementsIn(await file.part(name), "rPr").forEach(formatArabic);
+}
+
+async function slidesIn(file: OfficePackage): Promise<ReadonlyMap<Document | null, string>> {
+  const slides = new Map<Document | null, string>();
+  for (const name of file.names(/^ppt\/slides\/[\w-]+\.xml$/)) slides.set(await file.part(name), name);
+  return slides;
 }
 
 /** What stood there before, as the fees of last year's letter, stays as its readers know it. */
@@ -228,6 +241,147 @@ function turnInWord(
     if (run && (!tracking || isNew(run)))
       set(settingsOf(run, "rPr"), "rtl", isReversed && !groups.has(run) ? "1" : "0");
   }
+}
+
+/** Whether a paragraph is there to be filled in, and has no direction by its words. */
+export const isPlaceAlone = (text: string | undefined): boolean =>
+  text !== undefined && !/[\p{L}\p{N}]/u.test(text);
+
+const IS_LEFT = /^(?:l|left|start)$/;
+const IS_RIGHT = /^(?:r|right|end)$/;
+const MOST_LABELS = 40;
+
+interface Around {
+  readonly language: Direction;
+  /** Undefined where as many labels stand on the one side as on the other. */
+  readonly side: "left" | "right" | undefined;
+  /** As they are set for single labels. */
+  readonly alignments: ReadonlySet<string>;
+}
+
+/**
+ * The words of an answer tell how it runs. On which side it stands, its place tells, or else what stands around it. Answers those
+ * that run from the right now, with their numbers in order.
+ */
+export async function turnAnswers(
+  file: OfficePackage,
+  paragraphs: readonly Element[],
+  {
+    answers,
+    styles,
+    tracking = null,
+  }: { answers: ReadonlySet<Element>; styles: Document | null; tracking?: Tracking | null },
+): Promise<Element[]> {
+  const fromRight: Element[] = [];
+  const labelsOf = watchLabels(paragraphs, answers);
+  const slides = await slidesIn(file);
+  const known = new Map<readonly Element[], Around>();
+  for (const paragraph of answers) {
+    if (paragraph.localName !== "p") continue;
+    const labels = labelsOf(paragraph);
+    const around = known.get(labels) ?? aroundOf(labels, answers, styles);
+    known.set(labels, around);
+    const text = linesOfParagraph(paragraph);
+    const direction = directionWithin(around.language, text);
+    const hasOwnOrder = !hasReversedWord(text) && (/\p{L}/u.test(text) || isFigure(text));
+    const isReversed = direction === "rtl" && !hasOwnOrder;
+    const slide = slides.get(paragraph.ownerDocument);
+    if (slide && direction === "rtl") await turnAnswerOnSlide(file, slide, { paragraph, around });
+    if (paragraph.prefix !== "w") continue;
+    const change = () => {
+      const side = sideOfAnswer(paragraph, around, styles);
+      if (isReversed) turnAnswer(paragraph, { side, styles, tracking });
+      else if (side === "right" && around.language === "rtl" && (direction === "rtl" || isInCell(paragraph)))
+        set(settingsOf(paragraph, "pPr"), "jc", "right");
+    };
+    trackFormat(paragraph, "pPr", { tracking, change });
+    if (isReversed) fromRight.push(paragraph);
+  }
+  return fromRight;
+}
+
+const isInCell = (paragraph: Element) => nearest(paragraph, ["tc"]) !== null;
+
+function aroundOf(
+  labels: readonly Element[],
+  answers: ReadonlySet<Element>,
+  styles: Document | null,
+): Around {
+  const texts = labels.map(linesOfParagraph);
+  const some = labels.filter((one) => !answers.has(one)).slice(0, MOST_LABELS);
+  const lead = 2 * some.filter((one) => standsRight(one, styles)).length - some.length;
+  return {
+    // Of a template that holds nothing but places, names alone tell no language.
+    language: some.length ? directionOfLines(texts.join("\n")) : (directionOfMost(texts) ?? "ltr"),
+    side: lead ? (lead > 0 ? "right" : "left") : undefined,
+    alignments: new Set(some.map(ownAlignment)),
+  };
+}
+
+function standsRight(paragraph: Element, styles: Document | null): boolean {
+  const [alignment, isReversed] = [alignmentOf(paragraph, styles), directionSet(paragraph, styles) === "rtl"];
+  if (paragraph.prefix === "a" && alignment !== "ctr") return IS_RIGHT.test(alignment);
+  return isReversed !== IS_RIGHT.test(alignment);
+}
+
+function ownAlignment(paragraph: Element): string {
+  const settings = childOf(paragraph, "pPr");
+  return (settings && childOf(settings, "jc")?.getAttribute("w:val")) ?? settings?.getAttribute("algn") ?? "";
+}
+
+const alignmentOf = (paragraph: Element, styles: Document | null): string =>
+  ownAlignment(paragraph) ||
+  (formatsFor(paragraph, styles).flatMap((format) => childOf(format, "jc")?.getAttribute("w:val") ?? [])[0] ??
+    "");
+
+/** Null where it stays as it is set, since its place runs from the right already, is justified or stands in the middle. */
+function sideOfAnswer(
+  paragraph: Element,
+  { side, alignments }: Around,
+  styles: Document | null,
+): Around["side"] | null {
+  const [own, alignment] = [ownAlignment(paragraph), alignmentOf(paragraph, styles)];
+  if (directionSet(paragraph, styles) === "rtl") return null;
+  if (IS_RIGHT.test(alignment)) return "right";
+  if (alignment && !IS_LEFT.test(alignment)) return null;
+  // Some programs write "left" into each paragraph.
+  if (IS_LEFT.test(own) && !alignments.has(own)) return "left";
+  return isArabicSentence(paragraph) ? "right" : side;
+}
+
+const isArabicSentence = (paragraph: Element) => directionOfMost([linesOfParagraph(paragraph)]) === "rtl";
+
+function turnAnswer(
+  paragraph: Element,
+  {
+    side,
+    styles,
+    tracking,
+  }: { side: Around["side"] | null; styles: Document | null; tracking: Tracking | null },
+): void {
+  const own = ownAlignment(paragraph);
+  turnInWord({ paragraph, direction: "rtl" }, styles, tracking);
+  for (const fresh of tracking ? elementsIn(paragraph, "ins") : [paragraph])
+    elementsIn(fresh, "rPr").forEach(formatArabic);
+  const settings = settingsOf(paragraph, "pPr");
+  remove(...childrenOf(settings).filter(({ localName }) => localName === "jc"));
+  // In a reversed paragraph, lines start on the right.
+  const inherited = IS_RIGHT.test(alignmentOf(paragraph, styles)) ? "start" : "";
+  const alignment = side === null ? own : side === "left" ? "end" : inherited;
+  if (alignment) set(settings, "jc", alignment);
+}
+
+async function turnAnswerOnSlide(
+  file: OfficePackage,
+  slide: string,
+  { paragraph, around }: { paragraph: Element; around: Around },
+): Promise<void> {
+  const settings = settingsOf(paragraph, "pPr");
+  if (settings.hasAttribute("rtl")) return;
+  const alignment = ownAlignment(paragraph);
+  await turnOnSlide(file, slide, { paragraph, direction: "rtl" });
+  if (IS_LEFT.test(alignment) && around.side === "left" && !isArabicSentence(paragraph))
+    settings.setAttribute("algn", alignment);
 }
 
 /** They stay on their side of the page, so the bar beside a quotation would stand where its lines end. */
