@@ -3,7 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { isStruckOut, MAIN } from "../word/clause-numbers.ts";
 import { headingLevels } from "../word/contents.ts";
-import { alignmentsIn, sizesIn } from "../word/dressed-paragraphs.ts";
+import { alignmentsIn, keepDirection, sizesIn } from "../word/dressed-paragraphs.ts";
 import { wordsIn } from "../word/faces.ts";
 import { headingsByHand } from "../word/headings-by-hand.ts";
 import { SIGNS } from "./differences.ts";
@@ -172,7 +172,10 @@ function wearHeading(
   trackFormat(paragraph, "pPr", {
     tracking,
     change: () => {
+      const direction = childOf(childOf(paragraph, "pPr") ?? paragraph, "bidi");
       if (format) putSettings(paragraph, "pPr", { like: format, isOwn: isOfPlace });
+      // A mere style knows nothing of the text around it.
+      keepDirection(childOf(paragraph, "pPr") ?? paragraph, direction);
       if (level) setLevel(paragraph, level);
     },
   });

@@ -107,6 +107,12 @@ const OF_ONE_WORD = ["b", "bCs", "i", "iCs", "u", "strike", "highlight", "rStyle
 /** What a new paragraph says of its place by itself, before it has worn any look. */
 const ownFormats = new WeakMap<Element, Element>();
 
+/** Where the new settings of a paragraph say nothing of how it runs. */
+export function keepDirection(settings: Element, direction: Element | undefined): void {
+  const next = childrenOf(settings).find(({ localName }) => AFTER_DIRECTION.test(localName ?? ""));
+  if (direction && !childOf(settings, "bidi")) settings.insertBefore(direction, next ?? null);
+}
+
 export function wear(
   paragraph: Element,
   { paragraph: format, run, blanks }: Look,
@@ -129,12 +135,7 @@ export function wear(
     const above = childOf(old, "spacing")?.getAttribute("w:before") ?? "";
     if (Number(above) > Number(spacing?.getAttribute("w:before") ?? 0))
       spacingOf(copy).setAttribute("w:before", above);
-    const fromTheRight = childOf(old, "bidi");
-    if (fromTheRight && !childOf(copy, "bidi"))
-      copy.insertBefore(
-        fromTheRight,
-        childrenOf(copy).find(({ localName }) => AFTER_DIRECTION.test(localName ?? "")) ?? null,
-      );
+    keepDirection(copy, childOf(old, "bidi"));
     // Names in columns, and in the middle above a date, begin where they were set.
     const [columns, indent] = [childOf(own, "tabs"), childOf(own, "ind")];
     const [left, right] = ["w:left", "w:right"].map((side) => Number(indent?.getAttribute(side)));

@@ -194,6 +194,12 @@ test("quotations and a list in another typeface are no headings", async () => {
   expect(await lines(['<w:pStyle w:val="1"/>'])).toEqual(["#甲", "乙。", "#丙", "丁。"]);
 });
 
+test("the first heading of an Arabic file runs from the right, whatever its style says", async () => {
+  const { change, lines } = await desk(paragraph("ما عاصمة بلدك؟", "<w:rtl/>", "<w:bidi/>"));
+  await change({ "ما عاصمة بلدك؟": "# القسم ج\nما عاصمة بلدك؟" });
+  expect(await lines(['<w:pStyle w:val="1"/><w:bidi'])).toEqual(["#القسم ج", "ما عاصمة بلدك؟"]);
+});
+
 test("a number sign in a table or a sentence stays one, also in tracked changes", async () => {
   const cell = `<w:tbl><w:tr><w:tc>${paragraph("Plots")}</w:tc></w:tr></w:tbl>`;
   const { change, lines } = await desk(
