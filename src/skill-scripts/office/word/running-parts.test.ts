@@ -96,6 +96,29 @@ test.each([
     lines: ["三、计算", "1.求电流。", "2.求功率。", "二、实验", "3.测电阻。", "4.按第1题的图连线。"],
   },
   {
+    what: "a letter before them, and answers that have numbers",
+    parts: [
+      { ...TYPED, lines: ["س1) كم يومًا في الأسبوع؟", "س2) ما عاصمة بلدك؟"] },
+      { ...OTHER, lines: ["السؤال (1): اختر", "1. نعم", "السؤال (2): كما في السؤال 1"] },
+      { ...TYPED, lines: ["س1) احسب 12 + 5"] },
+    ],
+    lines: [
+      ...["س1) كم يومًا في الأسبوع؟", "س2) ما عاصمة بلدك؟", "س3) اختر", "1. نعم", "س4) كما في السؤال 1"],
+      "س5) احسب 12 + 5",
+    ],
+    sizes: [21],
+    named: "كما في السؤال 1",
+  },
+  {
+    what: "a letter behind plain ones",
+    parts: [
+      { ...TYPED, lines: ["1. Why?", "2. How?"] },
+      { ...OTHER, lines: ["Q1: Who?", "Q2: Where?"] },
+    ],
+    lines: ["1. Why?", "2. How?", "3. Who?", "4. Where?"],
+    sizes: [21],
+  },
+  {
     what: "a list that has the answers too",
     parts: [TYPED, WITH_ANSWERS],
     lines: [

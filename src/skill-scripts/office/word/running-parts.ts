@@ -3,7 +3,7 @@
  * look, and, where that is asked for, with questions that count on.
  */
 import type { Element } from "@xmldom/xmldom";
-import { withPlainDigits } from "../../../shared/values/index.ts";
+import { distinct, escapeRegExp, withPlainDigits } from "../../../shared/values/index.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { numberIn } from "../templates/clauses.ts";
@@ -17,13 +17,21 @@ import { kindOfNumber } from "./clause-rows.ts";
 import { longestRun } from "./dressed-paragraphs.ts";
 import { arabicOf, writtenLike } from "./typed-numbers.ts";
 
+const DASH = String.raw`\p{Pd}(?=\s|\p{sc=Arabic})`;
 /** "3．", "3. ", "3、" or "٣- ", and no "3.5 kg". */
-const QUESTION = /^\s*(\p{Nd}{1,3})\s*([.．、)）](?!\p{Nd})|\p{Pd}(?=\s|\p{sc=Arabic}))(\s*)/gu;
+const NUMBER = new RegExp(String.raw`^\s*()(\p{Nd}{1,3})\s*([.．、)）](?!\p{Nd})|${DASH})(\s*)`, "u");
+/** "س3)", "Question 3:" or "السؤال (3):". Captions and chapters begin alike, so only a row of such lines is one of questions. */
+const NAMED_NUMBER = new RegExp(
+  String.raw`^\s*((?:[\p{L}\p{M}]{1,4}|(?:[\p{L}\p{M}]+[.\s]+){1,2})?\p{Ps}?)(\p{Nd}{1,3})\s*(\p{Pe}?[.．、:：/](?!\p{Nd})|\p{Pe}|${DASH})(\s*)`,
+  "u",
+);
 
 interface Question {
   readonly line: Element;
   readonly number: number;
-  /** As they are written, and what stands behind them. */
+  /** The whole of what stands before its text, and the parts of that. */
+  readonly written: string;
+  readonly lead: string;
   readonly digits: string;
   readonly mark: string;
   readonly gap: string;
@@ -35,13 +43,27 @@ const lineOf = (line: Element, numbers: ClauseNumbers): string =>
   `${numbers.get(line)?.label.trim() ?? ""}${textOf(line)}`;
 
 /** Numbers in a table or a text box are answers or examples. */
-function questionsIn(blocks: readonly Element[], numbers: ClauseNumbers): Question[] {
+function numberedIn(blocks: readonly Element[], numbers: ClauseNumbers): Question[] {
   return blocks.flatMap((line) => {
     const counted = numbers.get(line) ?? null;
     const text = line.localName === "p" ? (counted?.label.trim() ?? textOf(line)) : "";
-    const [[, digits, mark = "", gap = ""] = []] = text.matchAll(QUESTION);
-    return digits ? [{ line, number: arabicOf(digits), digits, mark, gap, counted }] : [];
+    const [written = "", lead = "", digits = "", mark = "", gap = ""] =
+      NUMBER.exec(text) ?? NAMED_NUMBER.exec(text) ?? [];
+    return digits ? [{ line, number: arabicOf(digits), written, lead, digits, mark, gap, counted }] : [];
   });
+}
+
+/** Those numbered as `like`, or else the longest row: others are answers, chapters or captions. Behind a word, it counts from one. */
+function questionsIn(blocks: readonly Element[], numbers: ClauseNumbers, like = ""): Question[] {
+  const all = numberedIn(blocks, numbers);
+  const rowOf = (lead: string) => all.filter((one) => one.lead.trim() === lead);
+  const same = like ? rowOf(like) : [];
+  if (same.length) return same;
+  const leads = distinct(all.map(({ lead }) => lead.trim())).filter(Boolean);
+  const named = leads
+    .map(rowOf)
+    .filter((row) => row.length > 1 && row.every(({ number }, place) => number === place + 1));
+  return named.reduce((longest, row) => (row.length > longest.length ? row : longest), rowOf(""));
 }
 
 const TYPEFACE = ["rFonts"];
@@ -76,10 +98,14 @@ function wearFace(line: Element, model: Element, names: readonly string[]): void
 }
 
 /** Headings, questions and answers look as those of the first part, and running text as most of its text does. */
-function dressLikeFirst(first: readonly Element[], lines: readonly Element[], numbers: ClauseNumbers): void {
+function dressLikeFirst(
+  first: readonly Element[],
+  lines: readonly Element[],
+  { numbers, questions }: { numbers: ClauseNumbers; questions: ReadonlySet<Element> },
+): void {
   const rankOf = (line: Element) => {
     const text = lineOf(line, numbers);
-    if (text.search(QUESTION) === 0) return "question";
+    if (questions.has(line)) return "question";
     return letterOf(text) ? "answer" : kindOfNumber(text);
   };
   const models = new Map(first.toReversed().map((line) => [rankOf(line), line]));
@@ -143,7 +169,7 @@ async function countQuestionsOn(
   const model = questionsIn(first, numbers)
     .sort((one, other) => one.number - other.number)
     .at(-1);
-  const questions = questionsIn(blocks, numbers);
+  const questions = questionsIn(blocks, numbers, model?.lead.trim());
   if (!model || !questions.length) return null;
   const isQuestion = new Set(questions.map(({ line }) => line));
   // A list that also counts the answers begins them anew at each question, and a number can be typed only beside words.
@@ -154,7 +180,7 @@ async function countQuestionsOn(
     }),
   );
   const begun = new Set<string>();
-  for (const { line, number, counted } of questions) {
+  for (const { line, number, written, gap, counted } of questions) {
     const now = number + model.number;
     const [piece] = piecesOf(line);
     if (counted && staying.has(counted.list)) {
@@ -162,9 +188,14 @@ async function countQuestionsOn(
       begun.add(counted.list);
       continue;
     }
-    const typed = model.counted ? "" : `${writtenLike(model.digits, now)}${model.mark}`;
+    const typed = model.counted ? "" : `${model.lead}${writtenLike(model.digits, now)}${model.mark}`;
     if (counted && piece) setText(piece, `${typed}${model.gap}${piece.textContent}`);
-    else replaceInParagraph(line, QUESTION, ([, , , gap]) => typed && `${typed}${gap}`);
+    else
+      replaceInParagraph(
+        line,
+        new RegExp(`^${escapeRegExp(written)}`, "gu"),
+        () => typed && `${typed}${gap}`,
+      );
     if (counted || model.counted) numberIn(line, model.counted ?? { list: "0", level: 0 });
   }
   const twice = questions.filter(({ number }, place) =>
@@ -180,7 +211,7 @@ const QUESTIONS =
   "Of each part that came: the old and new numbers of its questions, and the lines that may name one by its old number. Correct those that do, each with its whole line as the phrase. In numberedTwice are lines whose number the part has before: right in a key with the answers, and yours to correct where a section began anew.";
 
 const NO_QUESTIONS =
-  'None: no two of these files have lines that begin with a number such as "1." or "1、", so all numbers are as they were.';
+  'None: no two of these files have rows of lines that begin with numbers such as "1.", "1、" or "Q1)", so all numbers are as they were.';
 
 /** Each of the `files` behind the text of the `book`, in their order. */
 export async function runOnParts(
@@ -198,14 +229,21 @@ export async function runOnParts(
     countCaptionsOn(above, blocks);
     const counted = isCounting ? await countQuestionsOn(book, above, blocks) : null;
     const lines = blocks.flatMap((block) => (block.localName === "tbl" ? elementsIn(block, "p") : block));
-    dressLikeFirst(first, lines, await clauseNumbersIn(book));
+    const numbers = await clauseNumbersIn(book);
+    const models = questionsIn(first, numbers);
+    const own = questionsIn(blocks, numbers, models[0]?.lead.trim());
+    dressLikeFirst(first, lines, {
+      numbers,
+      questions: new Set([...models, ...own].map(({ line }) => line)),
+    });
     if (!counted) continue;
     const isNamed = new RegExp(
       `\\p{L}\\s?(?:${Object.keys(counted.numbersChanged).join("|")})(?![\\p{Nd}.])`,
       "u",
     );
+    const labels = new Map(own.map(({ line, written }) => [line, written]));
     const linesToCheck = lines
-      .map((line) => textOf(line).replace(QUESTION, ""))
+      .map((line) => textOf(line).replace(labels.get(line) ?? "", ""))
       .filter((text) => isNamed.test(withPlainDigits(text)));
     parts.push({
       ...counted,
