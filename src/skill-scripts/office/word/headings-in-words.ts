@@ -116,11 +116,23 @@ function areNamed(row: readonly Heading[], followers: ReadonlyMap<string, readon
   });
 }
 
-/** Whether a word that one had stands with another now. The titles of "Rent. …" and "Term. …" don't pass on. */
-const isPassedOn = (old: readonly Heading[], row: readonly Heading[]) =>
-  row.some(({ word, paragraph }) =>
-    old.some((one) => plain(one.word) === plain(word) && one.paragraph !== paragraph),
-  );
+/**
+ * Whether a word that one had stands with another now. The titles of "Rent. …" and "Term. …" don't pass on, nor do "Date:" and
+ * "Subject:" in each copy of a letter.
+ */
+function isPassedOn(old: readonly Heading[], row: readonly Heading[]): boolean {
+  const [before, now] = [old, row].map(
+    (all) => new Map(all.map(({ paragraph, word }) => [paragraph, plain(word)])),
+  ) as [Map<Element, string>, Map<Element, string>];
+  const words = [...before.values()];
+  const given = new Set([...before].flatMap(([one, word]) => (now.get(one) === word ? [] : word)));
+  const isTaken = ([one, word]: [Element, string]) => before.get(one) !== word && given.has(word);
+  const isTwice = ([one, word]: [Element, string]) =>
+    !before.has(one) && words.indexOf(word) >= 0 && words.indexOf(word) === words.lastIndexOf(word);
+  const twice = [...now].filter(isTwice).length;
+  // One more copy has all of them again.
+  return [...now].some(isTaken) || (twice > 0 && twice < new Set(words).size);
+}
 
 /** A word that can't be read has the number of its place, unless that is the next one's. */
 function numbered(
