@@ -7,9 +7,11 @@ import { asTyped } from "../../../shared/text-direction/index.ts";
 import { oneLine, shorten } from "../../../shared/values/index.ts";
 import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
+import { OLD_PICTURE } from "../word/captions.ts";
 import { holdsMore, takeOutRow } from "../word/emptied-rows.ts";
-import { isNewPicture } from "../word/new-pictures.ts";
+import { isNewPicture, NEW_PICTURE } from "../word/new-pictures.ts";
 import { bare, MARKS, picturesIn } from "../word/pictures.ts";
+import { SIGNS } from "./differences.ts";
 import { withLettersAsFound } from "./letters-as-found.ts";
 import {
   cellsOf,
@@ -46,13 +48,13 @@ const notAsRow = (phrase: string, cell: string) =>
       "An empty cell of a slide stays empty, and of several paragraphs in a cell only one changes. " +
       "Lines above it, which only tell the row that is meant, are the same in the new wording. " +
       "Write the table anew for more than that, which no tracked change shows, or fill its empty cells like those of a form.",
-    { phrase, cell },
+    { phrase, cell: cell.replace(SIGNS, "") },
   );
 
-const pictureStays = (phrase: string) =>
+export const pictureStays = (phrase: string) =>
   refusal(
     "PICTURE_IN_ROW",
-    'Nothing was written. A picture in a row stays there: write "[Picture]" in the same cell of the new wording. { "[Picture 3]": "" } takes out the third one of the text, { "D. [Picture 3]": "D. None" } puts words in its place, and make_docx.cjs another picture.',
+    'Nothing was written. The new wording of a row has each picture of the old one in the same cell and order: "[Picture]" for one that stays, "![](new.png)" for another in its place. { "[Picture 3]": "" } takes out the third one of the text, and { "D. [Picture 3]": "D. None" } puts words in its place.',
     { phrase },
   );
 
@@ -136,6 +138,18 @@ const asStored = (words: string, line: string): string =>
 
 const marksIn = (text = "") => text.match(MARKS)?.length ?? 0;
 
+/** The mark of one that is there, also with its number, and the letter of a new one. */
+export const ANY_PICTURE = new RegExp(`\\[Picture \\d+\\]|${MARKS.source}|${NEW_PICTURE.source}`, "gu");
+
+/** New pictures in the places of old ones, where the wording has as many as the cell. */
+function exchangedIn(cell: Element | null, old: string | undefined, wording: string): [Element, string][] {
+  const [pictures, marks] = [cell ? picturesIn(cell) : [], wording.match(ANY_PICTURE) ?? []];
+  if (marks.length !== pictures.length || marksIn(old) !== pictures.length) return [];
+  return pictures.flatMap((picture, index): [Element, string][] =>
+    isNewPicture(marks[index] ?? "") ? [[picture, marks[index] ?? ""]] : [],
+  );
+}
+
 /** Whether the new text has a cell's pictures as the phrase or the file has them. */
 const keepsPictures = (cell: Element | null, old: string | undefined, fresh: string) =>
   [marksIn(old), cell ? picturesIn(cell).length : 0].includes(marksIn(fresh));
@@ -172,6 +186,16 @@ function rewordingOf(cell: Element, given: string): Rewording | null {
   return null;
 }
 
+/** A line that stands there is named in bold by whoever has seen the page, and stays as it looks. */
+function withLinesAsThere(cell: Element, text: string): string {
+  const known = paragraphsIn(cell).flatMap((one) => linesOfParagraph(one).split("\n").map(oneLine));
+  const plain = (line: string) => oneLine(line.replace(SIGNS, ""));
+  return text
+    .split("\n")
+    .map((line) => (known.includes(plain(line)) ? plain(line) : line))
+    .join("\n");
+}
+
 /** What goes on from the cell above shows nothing of its own. */
 const isToFill = (cell: Element): boolean =>
   cell.nodeName === "w:tc" && !textOfCell(cell) && !elementsIn(cell, "vMerge").length;
@@ -190,6 +214,8 @@ export interface NamedRows {
   readonly moving: RowsThatMove;
   /** Empty cells that get words or a picture. */
   readonly filling: ReadonlyMap<Element, string>;
+  /** Pictures, each with the letter of the one that takes its place. */
+  readonly exchanging: ReadonlyMap<Element, string>;
 }
 
 async function findRows(
@@ -232,6 +258,7 @@ export async function rowsNamed(
   const leaving = new Map<Element, string>();
   const coming = new Map<Element, NewRows>();
   const filling = new Map<Element, string>();
+  const exchanging = new Map<Element, string>();
   const reword = (paragraph: Element, old: string, fresh: string) => {
     if (!old) return;
     const group = rewordings.find((one) => (one.changes[old] ?? fresh) === fresh);
@@ -241,8 +268,11 @@ export async function rowsNamed(
   };
   const rewordCells = (row: Element, phrase: string, texts: readonly string[]) => {
     const [columns, named] = [columnsOf(row), cellsNamed(phrase) ?? []];
-    for (const [column, wording] of texts.entries()) {
+    for (const [column, given] of texts.entries()) {
       const cell = columns[column] ?? null;
+      const exchanged = exchangedIn(cell, named[column], given);
+      for (const [picture, letter] of exchanged) exchanging.set(picture, letter);
+      const wording = exchanged.length ? given.replace(ANY_PICTURE, OLD_PICTURE) : given;
       if (!keepsPictures(cell, named[column], wording)) throw pictureStays(phrase);
       const isParted = wording.includes("\n");
       if (!isParted && keyOf([wording]) === keyOf([textOfCell(cell)])) continue;
@@ -251,7 +281,7 @@ export async function rowsNamed(
         for (const one of paragraphsIn(cell)) reword(one, linesOfParagraph(one).trim(), "");
         continue;
       }
-      const change = cell && rewordingOf(cell, words);
+      const change = cell && (rewordingOf(cell, words) ?? rewordingOf(cell, withLinesAsThere(cell, words)));
       if (change) reword(change.paragraph, change.old, change.fresh);
       else if (cell && (isNewPicture(words) || isToFill(cell))) filling.set(cell, words);
       else throw notAsRow(phrase, wording);
@@ -297,7 +327,7 @@ export async function rowsNamed(
   if (!isTracked) handOnGroups([...leaving.keys()]);
   for (const paragraph of [...leaving.keys()].flatMap(paragraphsIn))
     reword(paragraph, linesOfParagraph(paragraph).trim(), "");
-  return { places, paragraphs, rewordings, leaving, coming, moving, filling };
+  return { places, paragraphs, rewordings, leaving, coming, moving, filling, exchanging };
 }
 
 /**

@@ -4,8 +4,8 @@ import { elementLike, elementsIn, remove } from "../office-package.ts";
 import { MARKS } from "../word/pictures.ts";
 import { addParagraph } from "./clauses.ts";
 import { NOT_SET, settingOf } from "./looks.ts";
-import { markRow, moveBlock, wrapAsNew } from "./moved-blocks.ts";
-import { childOf, childrenOf, nearest, paragraphsIn, setText, textOfParagraph } from "./paragraphs.ts";
+import { markRow, moveBlock } from "./moved-blocks.ts";
+import { childOf, childrenOf, nearest, paragraphsIn, textOfParagraph } from "./paragraphs.ts";
 import type { Tracking } from "./tracked-changes.ts";
 
 export const cellsOf = (row: Element) =>
@@ -45,7 +45,7 @@ export function addRows(
   for (const texts of below) last = add(texts, likeBelow, last.nextSibling);
 }
 
-const rowsAround = (row: Element): Element[] => {
+export const rowsAround = (row: Element): Element[] => {
   const table = nearest(row, ["tbl"]);
   return table ? elementsIn(table, "tr").filter((one) => nearest(one, ["tbl"]) === table) : [row];
 };
@@ -103,33 +103,6 @@ function fill(cell: Element, given: string, tracking: Tracking | null): void {
   const line = like && addParagraph(like, text, tracking);
   remove(...childrenOf(cell).filter(({ localName }) => localName !== "tcPr"));
   if (line) cell.appendChild(line);
-}
-
-/** In its column, else in its row. */
-function formatBeside(cell: Element): Element | null {
-  const row = nearest(cell, ["tr"]);
-  if (!row) return null;
-  const column = columnsOf(row).indexOf(cell);
-  const others = [
-    ...rowsAround(row)
-      .slice(1)
-      .map((one) => columnsOf(one)[column]),
-    ...cellsOf(row),
-  ];
-  const run = others
-    .flatMap((one) => (one ? elementsIn(one, "r") : []))
-    .find((one) => one.textContent?.trim());
-  return (run && childOf(run, "rPr")) ?? null;
-}
-
-export function fillEmptyCell(cell: Element, text: string, tracking: Tracking | null): void {
-  const [line] = paragraphsIn(cell);
-  if (!line) return;
-  const format = formatBeside(cell);
-  const run = line.appendChild(elementLike(line, "r")) as Element;
-  if (format) run.appendChild(format.cloneNode(true));
-  setText(run.appendChild(elementLike(line, "t")) as Element, text);
-  if (tracking) wrapAsNew(run, tracking);
 }
 
 const BEFORE_MERGE = ["cnfStyle", "tcW", "gridSpan", "hMerge"];

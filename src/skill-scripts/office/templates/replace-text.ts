@@ -91,6 +91,7 @@ import { watchOwners } from "./left-in-place.ts";
 import { withLettersAsFound } from "./letters-as-found.ts";
 import { isLastInList, leaveUncounted, linesToSign, NO_CLAUSE } from "./lines-to-sign.ts";
 import { formatOf } from "./looks.ts";
+import { fillEmptyCell, watchFirstLines } from "./looks-in-cells.ts";
 import { partAtLooks } from "./looks-of-new-words.ts";
 import type { UnclearLooks } from "./models-of-lines.ts";
 import { isAmong, withNamedLines } from "./named-lines.ts";
@@ -107,7 +108,7 @@ import { followCells, openNamesAndNotes } from "./names-and-notes.ts";
 import { hasHeading, partHeadings, watchNewHeadings } from "./new-headings.ts";
 import { beginPages, partPages } from "./new-pages.ts";
 import { partAtEmptyLines, partAtMarks, stylesIn } from "./new-paragraphs.ts";
-import { addRows, fillEmptyCell, joinRowsAbove } from "./new-rows.ts";
+import { addRows, joinRowsAbove } from "./new-rows.ts";
 import { writeNumbersAsNamed } from "./numbers-as-read.ts";
 import { mendNumbersGivenAgain, mendTrackedNumbers, numbersWithBlanks } from "./numbers-turned.ts";
 import {
@@ -130,6 +131,7 @@ import {
   writeAsGiven,
 } from "./phrases.ts";
 import { hasPictureInLine, withMarksInAnswer } from "./pictures-in-lines.ts";
+import { copiedBeside, withMarksInRows } from "./pictures-in-rows.ts";
 import { closeSigns, openSigns } from "./signs-of-word.ts";
 import { watchSmallLetters, withLettersAsStored } from "./small-letters.ts";
 import { checkSpellingIn, isCheckedIn, languageNamed } from "./spelling.ts";
@@ -246,7 +248,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const figuresOfPages = figuresOnPages(pages, bodies);
   const { changes: left, standing } = partStanding(paged, figuresOfPages);
   const ofFigures = canHaveNotes
-    ? await strikeFigures(file, left, tracking)
+    ? await strikeFigures(file, withMarksInRows(left, bodies), tracking)
     : {
         ...{ changes: left, places: unparted.places, named: new Set<Element>() },
         ...{ putNumbered: () => [], putBack: () => undefined },
@@ -304,6 +306,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   const subClauses = canHaveNotes ? await subClausesOf(file, clauses) : new Set<string>();
   const levelOf = canHaveNotes ? await headingLevels(file) : () => null;
   const isHeading = (paragraph: Element) => levelOf(paragraph) !== null;
+  const leaveLabelsBold = isWord ? watchFirstLines(parts) : null;
   for (const [row, fresh] of rows.coming) addRows(row, fresh, rows.moving, tracking);
   for (const [cell, picture] of rows.filling) fillEmptyCell(cell, picture, tracking);
   const ofRows = rows.rewordings.map((one) =>
@@ -333,6 +336,7 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   closeBoxes(parts);
   partAtMarks(parts, tracking);
   for (const [paragraph, lines] of between) addBelow(paragraph, lines, tracking, unclear);
+  leaveLabelsBold?.();
   for (const name of ofFigures.putNumbered(parts.flatMap(paragraphsIn))) unclear.delete(name);
   for (const one of parts.flatMap(paragraphsIn))
     if (one.nodeName === "w:p") dressNewNumber(one, before.get(one));
@@ -411,7 +415,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
       (everywhere || isWhole) && (await findLeft(file, changes, all, { isThorough: everywhere })),
     );
   await putNotes(file, notes);
-  const { picturesToCheck } = await putPictures(file, pictures, { source, cwd: call.cwd });
+  const exchanging = tracking ? copiedBeside(rows.exchanging, tracking) : rows.exchanging;
+  const { picturesToCheck } = await putPictures(file, pictures, { source, cwd: call.cwd }, exchanging);
   const formulasLeftAlone = nameFormulasAlone?.();
   await formulas.put(await textPartsOf(file), tracking);
   const marksToCheck = await nameMarks(unsure, tracking);
@@ -433,7 +438,8 @@ async function replaceIn(call: OfficeCall, namedFormulas: NamedFormulas): Promis
   // A clause that moves in tracked changes stands there twice, and each needs its own.
   await dropUnmarkedNotes(file);
   await dropPreview(file);
-  if (struck.size + rows.leaving.size && !author) await forgetOldText(file, await file.part(MAIN));
+  if (struck.size + rows.leaving.size + exchanging.size && !author)
+    await forgetOldText(file, await file.part(MAIN));
   // Words that only got another look are not gone.
   const gone = Object.fromEntries(
     Object.entries(changes)

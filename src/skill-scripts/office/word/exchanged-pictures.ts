@@ -24,7 +24,7 @@ import {
   wordsOf,
 } from "./captions.ts";
 import { figureInTable } from "./figure-in-table.ts";
-import { bare, hasText, linesIn, picturesIn, picturesOver, takePictureOut } from "./pictures.ts";
+import { bare, hasText, linesIn, picturesIn, picturesOver, rowsOf, takePictureOut } from "./pictures.ts";
 
 const UNITS_PER_POINT = 12_700;
 export const UNITS_PER_TWIP = UNITS_PER_POINT / 20;
@@ -51,6 +51,13 @@ const oldStays = (place: string) =>
     "OLD_PICTURE_STAYS",
     `The old picture right ${place} would stay beside the new one. To put that in its place, write "![](new.png)" alone, ` +
       `between the lines right above and below the old one, and any words in a run of their own. Where the old one stays, end the text with "${OLD_PICTURE}".`,
+  );
+
+const noPictureThere = (line: string) =>
+  refusal(
+    "NO_PICTURE_THERE",
+    `Nothing was written. "${line}" stands within a table, and no picture right beside it. ` +
+      'A new one comes into a cell with replace_text.cjs, by its whole row as the extracted text shows it: { "| Sun | hot |": "| Sun | hot<br>![](new.png) |" }.',
   );
 
 interface Size {
@@ -170,6 +177,8 @@ interface Neighbours {
   readonly find: (lines: readonly Element[]) => readonly [above: number, below: number];
   /** A table or pictures with their caption. */
   readonly unitOf: (block: Element | undefined) => readonly Element[];
+  /** Those between words of one table or paragraph, if that is the place. */
+  readonly within: readonly Element[] | null;
 }
 
 interface Standing {
@@ -182,8 +191,17 @@ interface Standing {
   readonly next: Element | undefined;
   /** Whether a picture without a caption stays right below the line above. */
   readonly isBelowOther: boolean;
+  /** Whether the one line that is named has other rows of its table on the side of the new text. */
+  readonly isInsideTable: boolean;
   /** Before which a text above them stands, where that is not certain without them. */
   readonly place: Element | undefined;
+}
+
+function hasRowBeside(line: Element | undefined, side: -1 | 1): boolean {
+  const table = line && nearest(line, ["tbl"]);
+  const rows = table ? rowsOf(table) : [];
+  const place = rows.findIndex((cells) => cells.flatMap(linesIn).includes(line as Element));
+  return (side < 0 ? rows.slice(0, place) : rows.slice(place + 1)).flat().some(hasText);
 }
 
 /**
@@ -191,9 +209,14 @@ interface Standing {
  * that `isAlone` has nothing but pictures, and one that `isBare` no captions for them.
  */
 function standingAbove(
-  { body, find, unitOf }: Neighbours,
+  { body, find, unitOf, within }: Neighbours,
   { isAlone, isBare }: Record<"isAlone" | "isBare", boolean>,
 ): Standing {
+  if (within)
+    return {
+      ...{ pictures: [within], isNamed: true, isWithWords: false },
+      ...{ next: undefined, isBelowOther: false, isInsideTable: false, place: undefined },
+    };
   const lines = linesIn(body);
   const [above, below] = find(lines);
   const next = lines[below];
@@ -219,6 +242,7 @@ function standingAbove(
     next,
     // Where only empty lines are between.
     isBelowOther: top >= 0 && isFree(between.find((one) => hasText(one) || picturesIn(one).length)),
+    isInsideTable: above < 0 ? hasRowBeside(next, -1) : !next && hasRowBeside(lines[above], 1),
     place: undefined,
   };
   if (table) return { ...found, pictures: picturesOver(next, table) };
@@ -288,6 +312,7 @@ export function placeForPictures(
   const places = standing.pictures.filter(({ length }) => length);
   const most = places.at(-1);
   if (!most) {
+    if (isAlone && standing.isInsideTable) throw noPictureThere(after || before);
     if (standing.isBelowOther && blocks[0]?.kind === "picture" && !hasMarks)
       throw oldStays(`below "${after}"`);
     return null;
@@ -349,7 +374,8 @@ export function placeForPictures(
       remove(paragraph, ...(words ? [words] : []));
       const former = isAdded && picture ? undefined : left.shift();
       if (former && !isOldPicture(paragraph)) gone.push(OLD_PICTURE);
-      if (picture && former) exchangePicture(former, picture, page.height);
+      // In a cell, it would move what stands below.
+      if (picture && former) exchangePicture(former, picture, neighbours.within ? 0 : page.height);
       else if (former && isNoPicture(paragraph)) gone.push(...takePictureOut(former));
       else if (former) last = nearest(former, ["p"]);
       else if (picture) {

@@ -17,6 +17,7 @@ import { commonLook } from "./look-of-text.ts";
 import { withPlainMarks } from "./old-pictures.ts";
 import { setPaper } from "./one-paper.ts";
 import { linesIn } from "./pictures.ts";
+import { picturesWithin } from "./pictures-within.ts";
 import { neighboursIn, placeIn } from "./place-of-text.ts";
 import { twips } from "./styles.ts";
 import { usualLook } from "./usual-look.ts";
@@ -24,8 +25,9 @@ import { usualLook } from "./usual-look.ts";
 const TWIPS = 20;
 
 /** Tables and pictures get the width of the page that they come to, which may lie across or have columns. */
-function sectionFor(body: Element, { after, before }: Manuscript): Element | undefined {
-  if (!(after || before)) return mainSection(body);
+function sectionFor(body: Element, manuscript: Manuscript): Element | undefined {
+  const { after, before } = manuscript;
+  if (!(after || before) || picturesWithin(body, manuscript)) return mainSection(body);
   const { place, replaced } = placeIn(body, { after, before });
   const all = childrenOf(body);
   const section = place && !replaced.some(sectionIn) && all.slice(all.indexOf(place)).find(sectionIn);
@@ -191,12 +193,14 @@ const notWiderThan = (most: number, picture: Picture): Picture =>
 /** Where the line stands beside which pictures come alone, such as a signature. */
 async function sideOfText(
   form: OfficePackage,
-  { after, before, title, blocks }: Manuscript,
+  manuscript: Manuscript,
   text: string,
 ): Promise<Align | undefined> {
+  const { after, before, title, blocks } = manuscript;
   const isBare = blocks.every((block) => block.kind === "picture" && !block.caption);
   if (!(after || before) || title || !blocks.length || !isBare) return undefined;
   const body = bodyOf(await form.part(MAIN));
+  if (picturesWithin(body, manuscript)) return undefined;
   const lines = linesIn(body);
   const [above, below] = neighboursIn(body, lines, { after, before });
   const line = lines[above] ?? lines[below];

@@ -106,6 +106,7 @@ import { bringOldPictures, refuseNamesAlone } from "./old-pictures.ts";
 import { numberAsBefore } from "./own-numbers.ts";
 import { framesIn, linesIn, linesInBoxes, picturesIn } from "./pictures.ts";
 import { setBesideText } from "./pictures-beside-text.ts";
+import { picturesWithin } from "./pictures-within.ts";
 import {
   endsOf,
   figureAtOnePlace,
@@ -226,6 +227,7 @@ export async function putInto(form: OfficePackage, made: OfficePackage, whole: M
     body,
     find: (lines) => neighboursIn(body, lines, whole),
     unitOf: unitFinder(childrenOf(body)),
+    within: picturesWithin(body, whole),
   });
   const links = await copyLinks(form, made, MAIN);
   markSized(source, whole);

@@ -10,6 +10,7 @@ import { type Manuscript, manuscriptOf } from "../text/manuscript.ts";
 import { copyLinks, rename } from "./brought-parts.ts";
 import { MAIN } from "./clause-numbers.ts";
 import {
+  exchangePicture,
   markSized,
   narrowTo,
   picturesOf,
@@ -26,7 +27,7 @@ const ROWS = /^[ \t]*\|.*$/gm;
 const PICTURE = /!\[(?:[^[\]\n]|\[[^[\]\n]*\])*\]\((?:[^()\n]|\([^()\n]*\))+\)|<img\b[^>\n]*>/gi;
 /** A letter that no text has holds the place of each until the wordings stand in the file. */
 const FIRST_PLACE = 0xf_f000;
-const PLACE = /[\u{FF000}-\u{FFFFD}]/u;
+export const NEW_PICTURE = /[\u{FF000}-\u{FFFFD}]/u;
 const PLACES_ALONE = /^[\u{FF000}-\u{FFFFD}\s]+$/u;
 /** Of a cell, on both sides. */
 const PADDING_TWIPS = 320;
@@ -72,11 +73,15 @@ const unreadable = (pictures: readonly string[]) =>
 
 export const isNewPicture = (text: string): boolean => PLACES_ALONE.test(text);
 
-/** Their files lie beside `source`, or in `cwd`. Answers the signatures and seals among them, and what the agent must know of all. */
+/**
+ * Their files lie beside `source`, or in `cwd`. `exchanging` has old pictures, each with the letter of the one that takes its place.
+ * Answers the signatures and seals among the new ones, and what the agent must know of all.
+ */
 export async function putPictures(
   file: OfficePackage,
   pictures: readonly string[],
   { source, cwd }: { readonly source: string; readonly cwd: string },
+  exchanging: ReadonlyMap<Element, string> = new Map(),
 ): Promise<{ inks: Element[]; picturesToCheck: Pick<Manuscript["warning"], "picturesChanged"> }> {
   if (!pictures.length) return { inks: [], picturesToCheck: {} };
   const manuscript = await manuscriptOf(pictures.join("\n\n"), source, cwd);
@@ -89,15 +94,21 @@ export async function putPictures(
   const inks: Element[] = [];
   for (const name of namesOfTextParts(file)) {
     const part = await file.part(name);
-    if (!placeIn(part)) continue;
+    const old = [...exchanging].filter(([picture]) => picture.ownerDocument === part);
+    if (!placeIn(part) && !old.length) continue;
     const links = await copyLinks(file, made, MAIN, name);
-    for (let piece = placeIn(part); piece; piece = placeIn(part)) {
-      const [place = ""] = PLACE.exec(piece.textContent ?? "") ?? [];
-      const at = piece.textContent?.indexOf(place) ?? 0;
-      const number = (place.codePointAt(0) ?? 0) - FIRST_PLACE;
+    const pictureFor = (letter: string) => {
+      const number = (letter.codePointAt(0) ?? 0) - FIRST_PLACE;
       const picture = part.importNode(drawings[number] as Node, true) as Element;
       if (loaded[number]?.isInk) inks.push(picture);
       rename(picture, { styles: new Map(), links });
+      return picture;
+    };
+    for (const [picture, letter] of old) exchangePicture(picture, pictureFor(letter), 0);
+    for (let piece = placeIn(part); piece; piece = placeIn(part)) {
+      const [place = ""] = NEW_PICTURE.exec(piece.textContent ?? "") ?? [];
+      const at = piece.textContent?.indexOf(place) ?? 0;
+      const picture = pictureFor(place);
       const run = runWith(piece, at, at + place.length);
       fitIntoColumn(picture, run);
       // A line of a fixed height would cut it off.
@@ -113,7 +124,7 @@ export async function putPictures(
 }
 
 const placeIn = (part: Document) =>
-  elementsIn(part, "t").find(({ textContent }) => PLACE.test(textContent ?? ""));
+  elementsIn(part, "t").find(({ textContent }) => NEW_PICTURE.test(textContent ?? ""));
 
 /** As wide as the others there. */
 function fitIntoColumn(picture: Element, place: Element): void {

@@ -138,8 +138,9 @@ export function neighboursIn(
   if (!pairs.length && shared)
     throw refusal(
       "WITHIN_ONE",
-      `"${after}" and "${before}" stand in one ${shared.localName === "tbl" ? "table" : "paragraph"}. Its words are changed with replace_text.cjs. ` +
-        `The picture right above "${before}" is exchanged by "![](new.png)" as the whole text, and taken out by "${NO_PICTURE}".`,
+      `"${after}" and "${before}" stand in one ${shared.localName === "tbl" ? "table" : "paragraph"}. A picture right there is exchanged by "![](new.png)" as the whole text, and taken out by "${NO_PICTURE}". ` +
+        "All else is changed with replace_text.cjs, in a table by its whole rows as the extracted text shows them: " +
+        '{ "| Sun | [Picture] hot |": "| Sun | ![](new.png) warm |" }.',
     );
   if (!pairs.length)
     throw refusal("WRONG_ORDER", `No paragraph with "${before}" stands below one with "${after}".`);
