@@ -119,6 +119,23 @@ test("an empty cell gets several lines, of which some may be bold, and is empty 
   expect(await rows("b.docx")).toEqual(old);
 });
 
+test("a new line below a day's number, and an answer beside a label, are bold only where they are to be", async () => {
+  const { change, run, textOf, write } = await desk();
+  write("a.md", "| | |\n|---|---|\n| **4** | **5** |\n| **Needs** | |\n| **الاسم** | |");
+  await run(makeWordDocument, "a.md a.docx");
+  const changes = {
+    "| 4 | 5 |": "| 4<br>Dentist | **5**<br>**Swim** |",
+    "| Needs | |": "| Needs | **Boards** (two)<br>Paint |",
+    "| الاسم | |": "| الاسم | هدى |",
+  };
+  for (const line of ["a.docx b.docx", "a.docx b.docx --track Al"]) {
+    await change(changes, line);
+    const runs = (await textOf("b.docx")).match(/<w:r>(?:(?!<\/w:r>).)*<w:t[ >].*?<\/w:r>/gs) ?? [];
+    const bold = runs.filter((one) => one.includes("<w:b/>")).map((one) => one.replace(/<[^>]+>/g, ""));
+    expect(bold.filter(Boolean)).toEqual(["4", "5", "Swim", "Needs", "Boards", "الاسم"]);
+  }
+});
+
 test("a new row above sums that stand out looks like what they add up", async () => {
   const { change, rows, run, write } = await desk();
   write(

@@ -16,6 +16,7 @@ import {
   withNumbersInPlace,
   withSignsInParts,
 } from "../../../shared/text-direction/index.ts";
+import { hasReversedLetter } from "../look.ts";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { isReversedSheet, sheetParts } from "../sheets/sheet-text.ts";
 import { asRemark } from "../sheets/texts-of-cells.ts";
@@ -127,9 +128,16 @@ export async function turnText(
   if (tracking)
     for (const { paragraph } of turned)
       for (const mark of elementsIn(paragraph, "ins")) elementsIn(mark, "rPr").forEach(formatArabic);
-  else if (turned.length && file.has("word/document.xml"))
-    for (const name of file.names(/^word\/\w+\.xml$/))
-      elementsIn(await file.part(name), "rPr").forEach(formatArabic);
+  else if (turned.length && file.has("word/document.xml")) {
+    const lengthOf = (texts: readonly string[]) => texts.filter(hasReversedLetter).join("").length;
+    // What was Arabic before keeps the look that its readers know.
+    const isTranslated =
+      lengthOf(turned.map(({ paragraph }) => textOfParagraph(paragraph))) > lengthOf([...before.values()]);
+    const all = isTranslated
+      ? await Promise.all(file.names(/^word\/\w+\.xml$/).map((name) => file.part(name)))
+      : turned.map(({ paragraph }) => paragraph);
+    for (const one of all) elementsIn(one, "rPr").forEach(formatArabic);
+  }
 }
 
 async function slidesIn(file: OfficePackage): Promise<ReadonlyMap<Document | null, string>> {

@@ -9,6 +9,7 @@ import { isHandedOn, ORDER } from "../templates/looks.ts";
 import {
   childOf,
   childrenOf,
+  isOn,
   piecesAndBreaksOf,
   textOfParagraph,
   textOfPiece,
@@ -230,7 +231,7 @@ function leaveOthersPlain(paragraph: Element, wording: string, tracking: Trackin
   if (at < 0) return;
   for (const { index, 0: all, 1: start = "" } of [...wording.matchAll(MARKED)].reverse()) {
     const names = SETTINGS[start];
-    const hasLook = (run: Element) => Boolean(childOf(childOf(run, "rPr") ?? run, names?.[0] ?? ""));
+    const hasLook = (run: Element) => isOn(childOf(childOf(run, "rPr") ?? run, names?.[0] ?? ""));
     // A motto may be in italics as a whole. Each marked word cuts the runs anew.
     const isMotto = piecesAndBreaksOf(paragraph).every(
       (one) => !hasWords(textOfPiece(one)) || hasLook(one.parentNode as Element),
@@ -266,11 +267,10 @@ function setLook(run: Element, start: string, tracking: Tracking | null): void {
   const small = SMALL[start];
   const names = SETTINGS[start] ?? [small ? "vertAlign" : "color"];
   const own = childOf(run, "rPr");
-  if (SETTINGS[start] && own && childOf(own, names[0] ?? "")) return;
+  if (SETTINGS[start] && own && isOn(childOf(own, names[0] ?? ""))) return;
   const colour = start.replace(/./gu, (sign) => DIGITS.indexOf(sign).toString(16).toUpperCase());
   changeLook(run, tracking, (look) => {
-    if (!SETTINGS[start])
-      remove(...childrenOf(look).filter(({ localName }) => names.includes(localName ?? "")));
+    remove(...childrenOf(look).filter(({ localName }) => names.includes(localName ?? "")));
     const last = ORDER.w?.indexOf(names.at(-1) ?? "") ?? 0;
     const isBefore = ({ localName }: Element) => ORDER.w?.slice(0, last).includes(localName ?? "");
     const next = childrenOf(look).find((one) => !isBefore(one)) ?? null;
