@@ -35,6 +35,13 @@ test.each([
     expect(await run(replaceText, { "Your ref: [ref]": "" }, ...options)).toEqual([left.replace(/\t/g, "")]);
 });
 
+test("a line that goes out of a day leaves no gap there, whatever another day holds", async () => {
+  const days = ["4\nDentist\nBread", "5\nSwim", "6\nCinema\nMilk"];
+  const cells = days.map((text) => new TableCell({ children: [paragraphOf(text)] }));
+  const run = await desk(new Table({ rows: [new TableRow({ children: cells })] }));
+  expect(await run(replaceText, { Dentist: "" })).toEqual(["4\nBread", ...days.slice(1)]);
+});
+
 test("an address without a second line has no hole in each letter, and labels keep their answers beside them", async () => {
   const cells = ["Name:\nFirm:\nTown:", "[Name]\n[Firm]\n[Town]"].map(
     (text) => new TableCell({ children: [paragraphOf(text)] }),

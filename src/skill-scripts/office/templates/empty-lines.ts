@@ -123,13 +123,16 @@ function linesOf(paragraph: Element): Element[][] {
   return lines;
 }
 
-/** Lines may belong to those of the next cell, such as their labels, when there are as many. */
+/** Lines may belong to those of the next cell, such as their labels, when there are as many. An empty cell only sets them apart. */
 function isBesideOthers(paragraph: Element): boolean {
   const cell = nearest(paragraph, ["tc"]);
   const heightOf = (one: Element) => elementsIn(one, "p").flatMap(linesOf).length;
-  return childrenOf((cell?.parentNode ?? paragraph) as Element).some(
-    (other) => cell && other !== cell && other.localName === "tc" && heightOf(other) === heightOf(cell),
+  const cells = childrenOf((cell?.parentNode ?? paragraph) as Element).filter(
+    (one) => one.localName === "tc" && (one === cell || one.textContent?.trim()),
   );
+  const place = cell ? cells.indexOf(cell) : -1;
+  const beside = place < 0 ? [] : [cells[place - 1], cells[place + 1]];
+  return beside.some((one) => one && cell && heightOf(one) === heightOf(cell));
 }
 
 /** A cell, a header and what stands between two tables keep a paragraph. */
