@@ -149,6 +149,22 @@ test.each([
   expect(await changed(lines, changes)).toContain(expected);
 });
 
+test.each([
+  ["س2) كم يومًا في الأسبوع؟", "س2) كم", "القسم ب\n2. كم"],
+  ["Task 2: Name a lake.", "Task 2: Name a lake.", "Part B\n5. Name a lake."],
+  ["Q2) Which sea is large?", "Which sea", "Part B\nWhich sea"],
+])(
+  "a line above %j is a paragraph of its own, also where the question gets another label",
+  async (question, phrase, text) => {
+    const [part = "", named = ""] = text.split("\n");
+    expect(await changed(["|Quiz", `|${question}`], { [phrase]: text })).toEqual([
+      "|Quiz",
+      `|${part}`,
+      `|${question.replace(phrase, named)}`,
+    ]);
+  },
+);
+
 const SURVIVES = "|This clause survives.";
 const DEED = [
   ...["|1. Price", "|It is 900 euros.", SURVIVES, "|2. Secrecy", "|Ann Lee keeps it.", SURVIVES],

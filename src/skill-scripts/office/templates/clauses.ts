@@ -88,6 +88,19 @@ const isSameClause = (line: string, phrase: string): boolean =>
 export const isSameLine = (line: string, phrase: string): boolean =>
   withoutNumbers(line) === withoutNumbers(phrase) || isSameClause(line, phrase);
 
+/** As "س1)", "Task 2:" and "5." are. */
+const LABEL = /^[^\p{N}\s]*\s?\p{N}+[^\p{L}\p{N}]*/u;
+
+/** Whether only such a label differs, also where it has another form, or a word of its own behind its number. */
+function isRelabelled(line: string, phrase: string): boolean {
+  const [fresh, old] = [line, phrase].map(oneSpaced);
+  if (!fresh || !old || !LABEL.test(fresh) || !LABEL.test(old)) return false;
+  const [short = "", long = ""] = [fresh, old]
+    .map((text) => text.replace(LABEL, ""))
+    .sort((one, other) => one.length - other.length);
+  return /\p{L}/u.test(short) && long.endsWith(short);
+}
+
 /**
  * The line that the old paragraph becomes, with its notes and the references to it. It may have another number, as
  * "§ 4 Term" in place of "§ 3 Term", and other words. A sentence between that only has the heading's word in it is not that
@@ -98,6 +111,8 @@ function ownLineOf(lines: readonly string[], phrase: string): number {
   if (same >= 0) return same;
   const counted = lines.findIndex((line) => isSameLine(line, phrase));
   if (counted >= 0) return counted;
+  const relabelled = lines.findIndex((line) => isRelabelled(line, phrase));
+  if (relabelled >= 0) return relabelled;
   const kind = kindOfNumber(phrase);
   const ofKind = lines.filter((line) => kind && kindOfNumber(oneSpaced(line)) === kind);
   const [likest] = ofKind.toSorted((one, other) => likeness(other, phrase) - likeness(one, phrase));
@@ -145,7 +160,10 @@ function partsOfText(
   if (paragraph.nodeName !== "w:p" || !text.includes("\n") || !isWhole) return asLines;
   if (input.includes("\n")) return isEntry ? besideQuestion({ phrase, index, input }, text) : asLines;
   const given = text.split("\n");
-  const own = input.slice(0, index).trim() ? 0 : ownLineOf(given, phrase);
+  const before = input.slice(0, index).trim();
+  const isBehindLabel = before !== "" && !before.replace(LABEL, "");
+  const same = isBehindLabel ? given.findIndex((line) => oneSpaced(line) === oneSpaced(phrase)) : 0;
+  const own = before ? Math.max(0, same) : ownLineOf(given, phrase);
   // The paragraph's own blanks stand before the phrase.
   const isSetIn = index > 0 && !input.slice(0, index).trim();
   const lines = given.map((line, place) => (isSetIn && place === own ? line.trimStart() : line));
