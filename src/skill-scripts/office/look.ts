@@ -152,17 +152,26 @@ export function withoutShortLastLine(titles: readonly string[], size: number, wi
   return smaller.find((points) => linesAt(points) < linesAt(size)) ?? size;
 }
 
-/** By the size of a title. It stays larger than the headings below it. */
-const LEAST_TITLE = 0.7;
+/** "23日" goes on with its month, and "00" with its hour. */
+const goesOn = (before: string, word: string) =>
+  /[!-/:-@]$/.test(before) || (/\p{N}\p{L}?$/u.test(before) && /^\p{N}/u.test(word));
 
-/** Where a line of a Chinese title may begin. Single letters mostly belong to the word or the name before them. */
+/**
+ * Where a line of a Chinese title may begin: behind a blank, or with a word. Single letters mostly belong to the word or the
+ * name before them.
+ */
 export const lineStarts = (title: string): number[] =>
-  Array.from(WORDS.segment(title)).flatMap(({ segment, index }) =>
-    index > 0 && /^[\p{L}\p{N}]{2}/u.test(segment) ? index : [],
-  );
+  Array.from(WORDS.segment(title)).flatMap(({ segment, index }) => {
+    const before = title.slice(0, index);
+    const isWord = /^[\p{L}\p{N}]{2}/u.test(segment) && !goesOn(before, segment);
+    return before && (isWord || (/\s$/.test(before) && segment.trim())) ? index : [];
+  });
 
-/** The size of a Chinese title, in points, at which its lines end between two words. They would end anywhere. */
-export function titleWithWholeWords(title: string, size: number, width: number): number {
+/**
+ * The size of a Chinese title, in points and larger than `least`, at which its lines end between two words. They would end
+ * anywhere.
+ */
+export function titleWithWholeWords(title: string, size: number, width: number, least: number): number {
   if (!hasChinese(title)) return size;
   const starts = lineStarts(title);
   const endsWithin = (room: number) => {
@@ -171,12 +180,14 @@ export function titleWithWholeWords(title: string, size: number, width: number):
       const from = start;
       start += 1;
       while (titleWidth(title.slice(from, start + 1)) <= room) start += 1;
+      // Blanks at the end of a line take no room.
+      while (/\s/.test(title.charAt(start))) start += 1;
     }
     return ends.slice(1);
   };
   // Some typefaces have narrower digits and no gaps beside them.
   const most = (2 * titleWidth(title)) / textWidth(title);
-  const sizes = Array.from({ length: Math.ceil(size * (1 - LEAST_TITLE)) }, (_, less) => size - less);
+  const sizes = Array.from({ length: Math.ceil(size - least) }, (_, less) => size - less);
   const fitting = sizes.find((points) => {
     const ends = endsWithin(width / points);
     return (

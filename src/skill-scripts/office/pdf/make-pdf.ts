@@ -20,9 +20,9 @@ import {
   roomOfPictures,
   type Span,
   type TableBlock,
-  titleScaleOf,
   withEndnotes,
 } from "../text/manuscript.ts";
+import { titleScaleOf } from "../text/title-scale.ts";
 import {
   BELOW_LIST_SHARE,
   CELL_PADDING_POINTS,

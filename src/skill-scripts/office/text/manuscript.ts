@@ -27,8 +27,6 @@ import {
   lettersForNames,
   narrowedTable,
   textWidth,
-  titleWithWholeWords,
-  withoutShortLastLine,
   withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
@@ -256,13 +254,6 @@ export const COLUMN_GAP = 24;
 /** In points, of a line of text. */
 export const textWidthOf = ({ page, columns }: Pick<Manuscript, "page" | "columns">) =>
   (page.width - 2 * page.margin + COLUMN_GAP) / columns - COLUMN_GAP;
-
-/** By the size of the text. */
-export function titleScaleOf({ title, size, page }: Pick<Manuscript, "title" | "size" | "page">): number {
-  const width = textWidthOf({ page, columns: 1 });
-  const largest = withoutShortLastLine([title], size * TYPE_SCALE.title, width);
-  return titleWithWholeWords(title, largest, width) / size;
-}
 
 const PICTURE =
   /^!\[((?:[^[\]\n]|\[[^[\]\n]*\])*)\]\( *((?:[^()<>"\n]|\([^()<>"\n]*\))+?\.\w+)(?: +"[^"\n]*")? *\)/;

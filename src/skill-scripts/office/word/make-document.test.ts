@@ -6,6 +6,7 @@ import sharp from "sharp";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { lineWidth } from "../look.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { makePdf } from "../pdf/make-pdf.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
@@ -501,17 +502,34 @@ test.each([
   expect(styles.at(-1)?.getAttribute("w:val")).toBe(style);
 });
 
-test("the title of a sign has no last line with a single character", async () => {
-  const title = "暂停开放告示";
-  const { file } = await paragraphsOf(`---\ntitle: ${title}\npaper: A4\nsize: 36\n---\n有事打电话`);
+async function titleOf(title: string, size: number) {
+  const { file } = await paragraphsOf(`---\ntitle: ${title}\npaper: A4\nsize: ${size}\n---\n有事打电话`);
   const styles = elementsIn(await file.part("word/styles.xml"), "style");
   const own = styles.find((style) => style.getAttribute("w:styleId") === "Title");
-  const points = Number(own && elementsIn(own, "sz")[0]?.getAttribute("w:val")) / 2;
   const [margins] = elementsIn(await file.part("word/document.xml"), "pgMar");
-  const width = 595 - Number(margins?.getAttribute("w:left")) / 10;
+  return {
+    points: Number(own && elementsIn(own, "sz")[0]?.getAttribute("w:val")) / 2,
+    width: 595 - Number(margins?.getAttribute("w:left")) / 10,
+  };
+}
+
+test("the title of a sign has no last line with a single character", async () => {
+  const title = "暂停开放告示";
+  const { points, width } = await titleOf(title, 36);
   expect(points * title.length).toBeLessThan(width);
   expect(points).toBeGreaterThan(2 * 36);
 });
+
+test.each([20, 21, 24, 28, 36])(
+  "the lines of a title end between two words beside letters of %d points",
+  async (size) => {
+    const [first, next] = ["搬家！1月23日", " 周六 9:00"];
+    const { points, width } = await titleOf(first + next, size);
+    const fits = (text: string) => lineWidth(text) * points < width;
+    expect([fits(first), fits(`${first} 周`)]).toEqual([true, fits(first + next)]);
+    expect(fits(first + next)).toBe(size < 25);
+  },
+);
 
 test("in a table with small letters, a row with an empty cell is no higher for it", async () => {
   const rows = [Array(14).fill("语文"), Array(14).fill("---"), [...Array(13).fill("100.5"), " "]];

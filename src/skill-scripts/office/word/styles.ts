@@ -1,6 +1,7 @@
 import { BorderStyle, type ILevelsOptions, type IStylesOptions, LevelFormat, LevelSuffix } from "docx";
 import { COLOURS, coloursWith, hasChinese, LATIN_FONT } from "../look.ts";
-import { type Manuscript, tableScale, titleScaleOf } from "../text/manuscript.ts";
+import { type Manuscript, tableScale } from "../text/manuscript.ts";
+import { titleScaleOf } from "../text/title-scale.ts";
 import { footerSize, headingScale, listIndentOf, TYPE_SCALE } from "../text/type-scale.ts";
 
 /** Word measures in twentieths of a point. */
