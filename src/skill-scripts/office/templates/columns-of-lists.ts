@@ -8,7 +8,7 @@ import { elementsIn } from "../office-package.ts";
 import { childOf, childrenOf, styleOf } from "../word/blocks.ts";
 import { isNewPicture } from "../word/new-pictures.ts";
 import { picturesIn } from "../word/pictures.ts";
-import { marginsOfCell, usualSize } from "./narrow-cells.ts";
+import { marginsOfCell, usualSizesIn } from "./narrow-cells.ts";
 import { cellsOf, columnsOf } from "./new-rows.ts";
 import { linesOfParagraph, nearest, paragraphsIn } from "./paragraphs.ts";
 
@@ -43,7 +43,7 @@ export function fitColumns(table: Element, styles: Document | null): void {
   if (!texts.length || picturesIn(table).length || texts.flat().some(isNewPicture)) return;
   // A long list has thousands of paragraphs in a few styles.
   const ofStyles = new Map(cells.flatMap(paragraphsIn).map((one) => [styleOf(one), one]));
-  const letters = Math.max(...[...ofStyles.values()].map((one) => usualSize(one, styles))) / 2;
+  const letters = Math.max(...[...ofStyles.values()].map(usualSizesIn(styles))) / 2;
   const whole = sumOf(widths);
   const padding = marginsOfCell(cell) / 2 / TWIPS;
   const shares = columnShares(texts, { letters, width: whole / TWIPS, padding });

@@ -40,7 +40,7 @@ import { type OpenedForm, openEmptyCells } from "./empty-cells.ts";
 import { leaveOutEmptyLines, takeRoomToSign } from "./empty-lines.ts";
 import { withPlacesForLines } from "./lines-in-phrases.ts";
 import { openMergeFields } from "./merge-fields.ts";
-import { keepNumbersWhole } from "./narrow-cells.ts";
+import { keepNumbersWhole, usualSizesIn } from "./narrow-cells.ts";
 import { partAtEmptyLines, stylesIn } from "./new-paragraphs.ts";
 import { writeNumbersAsRead } from "./numbers-as-read.ts";
 import { numbersWithBlanks } from "./numbers-turned.ts";
@@ -269,9 +269,10 @@ async function fillPlaces(
   for (const table of lists) fitColumns(table, styles);
   const answers = new Set(alone.filter((one) => !isPlaceAlone(textOfParagraph(one))));
   const fromRight = new Set(await turnAnswers(file, paragraphs, { answers, styles }));
+  const sizeOf = usualSizesIn(styles);
   for (const paragraph of changed) {
     if (!fromRight.has(paragraph)) keepNumbers(paragraph, directionSet(paragraph, styles), styles);
-    keepNumbersWhole(paragraph, styles);
+    keepNumbersWhole(paragraph, sizeOf);
   }
   if (missing.size)
     throw refusal(

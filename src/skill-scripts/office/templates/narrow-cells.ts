@@ -15,7 +15,7 @@ const USUAL_HALF_POINTS = 20;
 /** Smaller ones are worse than two lines. */
 const LEAST_HALF_POINTS = 14;
 
-export function keepNumbersWhole(paragraph: Element, styles: Document | null): void {
+export function keepNumbersWhole(paragraph: Element, sizeOf: (paragraph: Element) => number): void {
   const numbers =
     textOfParagraph(paragraph)
       .match(UNBROKEN)
@@ -25,25 +25,23 @@ export function keepNumbersWhole(paragraph: Element, styles: Document | null): v
   const longest = Math.max(...numbers.map((word) => word.length));
   const most = Math.floor(room / (longest * DIGIT_WIDTH * TWIPS_IN_HALF_POINT));
   if (most < LEAST_HALF_POINTS) return;
-  const usual = usualSize(paragraph, styles);
+  const usual = sizeOf(paragraph);
   for (const run of elementsIn(paragraph, "r")) {
     if ((Number(firstSetting([run], "rPr", "sz")) || usual) <= most) continue;
     for (const name of ["sz", "szCs"] as const) set(settingsOf(run, "rPr"), name, `${most}`);
   }
 }
 
-/** In half points. */
-export function usualSize(paragraph: Element, styles: Document | null): number {
-  if (!styles) return USUAL_HALF_POINTS;
-  const basesOf = basesIn(styles);
-  const table = nearest(paragraph, ["tbl"]) ?? undefined;
-  const ofTable = valOf(childOf(childOf(table, "tblPr"), "tblStyle"));
-  const formats = [
-    ...basesOf(styleOf(paragraph)),
-    ...(ofTable ? basesOf(ofTable) : []),
-    ...elementsIn(styles, "rPrDefault"),
-  ];
-  return Number(firstSetting(formats, "rPr", "sz")) || USUAL_HALF_POINTS;
+/** Of a paragraph's letters, in half points. */
+export function usualSizesIn(styles: Document | null): (paragraph: Element) => number {
+  if (!styles) return () => USUAL_HALF_POINTS;
+  const [basesOf, defaults] = [basesIn(styles), elementsIn(styles, "rPrDefault")];
+  return (paragraph) => {
+    const table = nearest(paragraph, ["tbl"]) ?? undefined;
+    const ofTable = valOf(childOf(childOf(table, "tblPr"), "tblStyle"));
+    const formats = [...basesOf(styleOf(paragraph)), ...(ofTable ? basesOf(ofTable) : []), ...defaults];
+    return Number(firstSetting(formats, "rPr", "sz")) || USUAL_HALF_POINTS;
+  };
 }
 
 /** In twips. None where the cell grows with its text. */

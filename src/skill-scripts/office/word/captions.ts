@@ -7,6 +7,7 @@ import { withPlainDigits } from "../../../shared/values/index.ts";
 import { type ClauseNumber, spellNumber } from "../../../shared/word-numbering/index.ts";
 import { elementsIn, type OfficePackage } from "../office-package.ts";
 import {
+  childrenOf,
   hasOtherThanText,
   isOn,
   linesOfParagraph,
@@ -594,7 +595,12 @@ export const asClause = (label: string): ClauseNumber => ({ label, path: [label]
 export const isStillCaption = (line: Element, known: ReadonlySet<Element>): boolean =>
   captionLineOf(line).length > 0 ||
   (known.has(line) && captionWordsOf(line) !== null) ||
-  (nearest(line, ["tbl"]) !== null && captionWordsOf(line) !== null && hasPicture(nearest(line, ["tbl"])));
+  (captionWordsOf(line) !== null && isBelowPictures(nearest(line, ["tr"])));
+
+function isBelowPictures(row: Element | null): boolean {
+  const rows = row?.parentNode ? childrenOf(row.parentNode as Element) : [];
+  return hasPicture(row) || hasPicture(rows[rows.indexOf(row as Element) - 1] ?? null);
+}
 
 /**
  * The words of those bookmarks that hold such a number, which is what a reference to them shows. It does so too while they
