@@ -158,6 +158,26 @@ async function turnOf(recognizer: Recognizer, picture: Buffer, dotsPerInch: numb
   return turn;
 }
 
+/** As `readUpright` reads them: a text that was read there is found here too. */
+async function wordsOn(recognizer: Recognizer, picture: Buffer, dotsPerInch: number) {
+  const words = await recognizer.placeWords(picture, dotsPerInch);
+  if (words || process.uptime() > LAST_SEARCH_SECONDS) return words;
+  const smooth = await withoutGrain(picture);
+  const { default: sharp } = await import("sharp");
+  const [given, smaller] = await Promise.all([picture, smooth].map((one) => sharp(one).metadata()));
+  const scale = (given?.width ?? 1) / (smaller?.width ?? 1);
+  const found = await recognizer.placeWords(smooth, dotsPerInch);
+  return (
+    found?.map(({ left, top, right, bottom, ...word }) => ({
+      ...word,
+      left: scale * left,
+      top: scale * top,
+      right: scale * right,
+      bottom: scale * bottom,
+    })) ?? null
+  );
+}
+
 /**
  * Of each picture, or by how many degrees it has to be turned first. Null for one that is not recognised with certainty, or not in time.
  */
@@ -168,7 +188,7 @@ export function placeWords(files: readonly string[], dotsPerInch: number, second
     const placed = withRecognizer(0, async (recognizer) => {
       // To read a page that lies on its side takes many times as long as a look at it.
       const turn = await turnOf(recognizer, picture, dotsPerInch);
-      return turn || (await recognizer.placeWords(picture, dotsPerInch));
+      return turn || (await wordsOn(recognizer, picture, dotsPerInch));
     });
     return (await beforeSecond(seconds, unlessItFails(placed))) ?? null;
   });
