@@ -28,6 +28,8 @@ export interface PlacedText {
   readonly lines?: readonly PlacedText[] | undefined;
   /** Of a formula: the base lines of its highest and its lowest text. */
   readonly reach?: readonly [first: number, last: number];
+  /** Its last word goes on in the line below. */
+  readonly isBroken?: boolean | undefined;
   /** Among the pieces of its page, those that it was joined from. */
   readonly pieces?: readonly number[];
 }
@@ -87,6 +89,7 @@ export const joined = (first: PlacedText, second: PlacedText, between: string): 
   left: Math.min(first.left, second.left),
   right: Math.max(first.right, second.right),
   lines: undefined,
+  isBroken: second.isBroken,
   lastY: Math.max(first.lastY, second.lastY),
   pieces: [...(first.pieces ?? []), ...(second.pieces ?? [])],
 });

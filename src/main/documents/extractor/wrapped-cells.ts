@@ -18,7 +18,11 @@ export const MAX_SHIFT = 0.35;
 export const MUCH_LARGER = 1.1;
 /** In font sizes. Few typefaces have lines that stand further apart. */
 const LOOSE_LINE = 1.75;
-const CHINESE_BREAK = /^[\p{sc=Han}，。、：；！？（）]{2}$/u;
+/** Between two letters, where a line may end without a blank. */
+const WITHOUT_BLANK = /^([\p{sc=Han}，。、：；！？（）]{2}|.[，。、：；！？）]|（.)$/u;
+/** As in a code or a span of time. A word such as "pre-" may have a blank behind it. */
+const HYPHENED = /[\p{sc=Latin}\p{N}][-–/]$/u;
+const HYPHENED_END = /^[\p{Lu}\p{N}]/u;
 /** A whole one, as in a column of prices that is drawn by itself. A wrapped date ends in its stop. */
 export const FIGURE = /^(\p{Sc}\s?)?\S*\p{N}(\s?[\p{Sc}%])?$/u;
 
@@ -120,8 +124,11 @@ const roomBetween = (cells: readonly (readonly PlacedText[])[]): number =>
   Math.min(...cells.slice(1).map(([first], index) => (first?.y ?? 0) - (cells[index]?.at(-1)?.y ?? 0)));
 
 export function withLine(above: PlacedText, line: PlacedText): PlacedText {
-  const between = CHINESE_BREAK.test(above.text.slice(-1) + line.text.charAt(0)) ? "" : " ";
-  return { ...joined(above, line, between), floor: line.floor, lineCount: above.lineCount + 1 };
+  const isWhole =
+    above.isBroken ||
+    WITHOUT_BLANK.test(above.text.slice(-1) + line.text.charAt(0)) ||
+    (HYPHENED.test(above.text) && HYPHENED_END.test(line.text));
+  return { ...joined(above, line, isWhole ? "" : " "), floor: line.floor, lineCount: above.lineCount + 1 };
 }
 
 function standsBelow(line: PlacedText, above: PlacedText): boolean {
