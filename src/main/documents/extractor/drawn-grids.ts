@@ -22,6 +22,8 @@ const LEAST_STEP = 0.8;
 /** Between two drawn lines, in the order of the page. */
 export interface Grid {
   readonly columns: readonly Span[];
+  /** Where its lying lines are, from the top. */
+  readonly edges: readonly number[];
 }
 
 /** The first row and column that it reaches over, and the last column. */
@@ -195,7 +197,7 @@ function cellsBetween(
   down: readonly Rule[],
 ): Cells {
   const columns = xs.slice(1).map((right, column) => ({ left: xs[column] ?? right, right }));
-  const grid = { columns };
+  const grid = { columns, edges: ys };
   const isDrawn = (rules: readonly Rule[], at = 0, from = 0, to = 0) =>
     rules.some((rule) => rule.at === at && rule.from <= from + SLACK && rule.to >= to - SLACK);
   const hasLineBelow = (row: number, column: number) =>

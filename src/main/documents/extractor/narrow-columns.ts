@@ -8,9 +8,19 @@ type Line = readonly PlacedText[];
 const LEAST_LINES = 3;
 const LEAST_CELLS = 6;
 
-/** Of texts that a page draws one by one, those in lines that fall into the same columns. */
-export const cellsInColumns = (texts: readonly PlacedText[]): Set<PlacedText> =>
-  new Set(tablesIn(texts).flatMap((table) => table.flat()));
+/** Of texts that a page draws one by one, those in lines that fall into the same columns, or into `known` ones of the page before. */
+export const cellsInColumns = (texts: readonly PlacedText[], known: readonly Span[]): Set<PlacedText> =>
+  new Set([...tablesIn(texts), linesOf(texts).filter((line) => isRowOf(line, known))].flat(2));
+
+/** The last row of a table may stand alone on its page. */
+function isRowOf(line: Line, columns: readonly Span[]): boolean {
+  const met = line.map((text) => columns.filter((column) => overlap(column, text)));
+  return (
+    line.length >= LEAST_LINES &&
+    met.every(({ length }) => length === 1) &&
+    new Set(met.flat()).size === line.length
+  );
+}
 
 /**
  * The words of a table's head, which some programs draw one by one, as one text for each column below them. Between two

@@ -1,7 +1,7 @@
 import { ruledTablesAmong } from "./grid-tables.ts";
 import { joinParts, markdownTable, markdownTableWithoutHead, ourWords } from "./markdown.ts";
 import type { Piece } from "./pdf-annotations.ts";
-import { findPlacedTables, type Table } from "./pdf-tables.ts";
+import { findPlacedTables, type Table, type TableOnPage } from "./pdf-tables.ts";
 import { overlap, type PlacedText, SAME_LINE, type Span, WORD_GAP } from "./placed-text.ts";
 import { fromTheTop } from "./reading-order.ts";
 
@@ -29,7 +29,7 @@ export const textOfPieces = (pieces: readonly Piece[]): string => pageText(piece
 export function pageText(
   all: readonly Piece[],
   before: Table | undefined,
-): { readonly text: string; readonly lastTable: Table | undefined } {
+): { readonly text: string; readonly lastTable: TableOnPage | undefined } {
   const drawn = fromTheTop(all);
   const parts: (string | WrittenTable)[] = [];
   const apart: WrittenTable[] = [];
@@ -68,7 +68,9 @@ export function pageText(
     apart.length > 0 ? ourWords(areRowsSure ? TABLES_NOTE : MERGED_NOTE) : "",
     ...apart.map(markdownOf),
   ]);
-  return { text, lastTable: tables.at(-1) };
+  const last = tables.at(-1);
+  const places = (last?.rows ?? []).flatMap((row) => row.pieces.map((piece) => pieces[piece]?.placed.y ?? 0));
+  return { text, lastTable: last && { ...last, top: Math.min(...places), bottom: Math.max(...places) } };
 }
 
 const firstOf = ({ rows }: Table): number => Math.min(...rows.flatMap(({ pieces }) => pieces));

@@ -73,6 +73,12 @@ export interface Table {
   readonly isRuled?: true;
 }
 
+/** Where the base lines of its first and last row stand on its page. */
+export interface TableOnPage extends Table {
+  readonly top: number;
+  readonly bottom: number;
+}
+
 /**
  * `texts` stand in the order in which the page draws them. Those of a picture are often read column by column, where rows
  * look like the lines of a wrapped cell, and their amounts would change places.
@@ -89,12 +95,19 @@ export function findPlacedTables(
   return textColumnsOf(
     texts.filter(({ text }) => text.trim()),
     before,
-  ).flatMap((column) => {
-    const visible = withJustifiedLinesJoined(column, linesOf(column));
-    const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible), before);
-    // A table that is drawn column by column looks like one row of wrapped cells.
-    return tables.length > 0 ? tables : tablesOf(visible, before, isPicture);
-  });
+  ).flatMap((column) => tablesInColumn(column, before, isPicture));
+}
+
+/** Of texts that don't stand in columns of their own. */
+export function tablesInColumn(
+  column: readonly PlacedText[],
+  before: Table | undefined,
+  isPicture = false,
+): Table[] {
+  const visible = withJustifiedLinesJoined(column, linesOf(column));
+  const tables = isPicture ? [] : tablesOf(withWrappedCellsJoined(visible), before);
+  // A table that is drawn column by column looks like one row of wrapped cells.
+  return tables.length > 0 ? tables : tablesOf(visible, before, isPicture);
 }
 
 /** A page in columns draws one after the other. What stands in one is no cell of a table in the next. */
@@ -191,7 +204,11 @@ const tablesOf = (texts: readonly PlacedText[], before?: Table, isPicture = fals
 
 /** What `run` adds to a table. Its few rows may leave a column empty, or tell too little of where the columns are. */
 function restOf(before: Table, run: readonly Line[]): Table | null {
-  const line = before.columns.map(({ left, right }) => ({ ...EMPTY_CELL, left, right }));
+  const line = before.columns.map(({ left, right }) => {
+    // Those between drawn lines touch each other.
+    const rim = Math.min(TABLE_LINE, (right - left) / 2);
+    return { ...EMPTY_CELL, left: left + rim, right: right - rim };
+  });
   const columns = columnsOf([line, ...run]);
   if (columns.length !== line.length || !standsBelow(run, before.columns)) return null;
   const rows = gridOf(run, columns);

@@ -16,6 +16,7 @@ import {
 } from "../../../shared/pdf-glyphs/index.ts";
 import { hasUncertainSeries, type UnclearNumbers } from "../../../shared/text-direction/index.ts";
 import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
+import { withBrokenWords } from "./broken-words.ts";
 import { type Comment, commentList } from "./comments.ts";
 import { withGridCells } from "./drawn-grids.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
@@ -36,7 +37,7 @@ import {
 import { canvasLibrary, getDocument, OPS, PDF_LIBRARY_FOLDER, Util, VerbosityLevel } from "./pdf-library.ts";
 import { linesOf, type Table } from "./pdf-tables.ts";
 import { notesInPdf } from "./photo-notes.ts";
-import { isSameLine, overlap, type PlacedText } from "./placed-text.ts";
+import { isSameLine, overlap, type PlacedText, type Span } from "./placed-text.ts";
 import { withRadicalsAsLetters } from "./radicals.ts";
 import { type Reading, unlessItFails, wholly } from "./reading.ts";
 import { cutAtRoots, rootsOf } from "./roots.ts";
@@ -156,11 +157,13 @@ export async function readPdf(filePath: string): Promise<Reading> {
   const unclear: UnclearNumbers = new Map();
   let isForm = false;
   let tableBefore: Table | undefined;
-  const tableBeside = followWideSheets();
+  const readOn = followWideSheets();
   const readPage = async (number: number) => {
     const page = await document.getPage(number);
-    const { pieces, isInvisible, isWhole, uncertain } = await piecesOf(page, () =>
-      pageWithoutPictures(number),
+    const { pieces, isInvisible, isWhole, uncertain } = await piecesOf(
+      page,
+      () => pageWithoutPictures(number),
+      tableBefore?.columns,
     );
     const printed = textOfPieces(pieces);
     const additions = await readAdditions(page, pieces);
@@ -175,8 +178,10 @@ export async function readPdf(filePath: string): Promise<Reading> {
       const typed = textOfPieces(withEntries([], additions.entries));
       layered.push({ position: number - 1, printed: [], typed });
     } else if (!isWhole || hasStackedTexts(pieces)) stacked.add(number - 1);
-    texts[number - 1] = joinParts([text, tableBeside({ number, pieces }, lastTable)]);
-    tableBefore = lastTable;
+    const { width, height } = page.getViewport({ scale: 1 });
+    const read = readOn({ number, pieces, width, height, text, table: lastTable });
+    texts[number - 1] = read.text;
+    tableBefore = read.table;
     comments.push(...additions.comments.map((comment) => ({ ...comment, page: number })));
     const place = document.numPages > 1 && { page: number };
     links.push(...additions.links.map((link) => ({ ...link, ...place })));
@@ -271,6 +276,7 @@ const joinedPicture = (one: ShownPicture, other: ShownPicture): ShownPicture => 
 async function piecesOf(
   page: PDFPageProxy,
   pageOfGlyphs: () => Promise<PDFPageProxy>,
+  columnsBefore: readonly Span[] = [],
 ): Promise<{
   pieces: Piece[];
   isInvisible: boolean;
@@ -291,7 +297,7 @@ async function piecesOf(
   });
   const texts = drawnTexts(glyphs);
   const drawn = withHeadsJoined(texts);
-  const cells = cellsInColumns(drawn);
+  const cells = cellsInColumns(drawn, columnsBefore);
   const lines = linesAmong(boxes);
   const roots = rootsOf(glyphs, lines);
   const written = cutAtRoots(withLinesAsWritten(pieces, glyphs), roots, glyphs);
@@ -300,7 +306,7 @@ async function piecesOf(
   return {
     isWhole,
     uncertain: uncertainOrdersIn(glyphs),
-    pieces: withGridCells(withFloors(cut, boxes), boxes),
+    pieces: withBrokenWords(withGridCells(withFloors(cut, boxes), boxes)),
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
   };
 }

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { cellsInColumns } from "./narrow-columns.ts";
 import { pageText } from "./page-text.ts";
+import type { Table } from "./pdf-tables.ts";
 import { followWideSheets } from "./wide-sheets.ts";
 
 type Cell = readonly [text: string, left: number, y: number];
@@ -10,14 +12,16 @@ const pageOf = (cells: readonly Cell[]) =>
     return { placed, endsLine: false };
   });
 
-/** What is told beside the text of each page. */
-function besidePages(...pages: (readonly Cell[])[]): string[] {
-  const tableBeside = followWideSheets();
-  let before: ReturnType<typeof pageText>["lastTable"];
+/** The text of each page. */
+function textsOfPages(...pages: (readonly Cell[])[]): string[] {
+  const readOn = followWideSheets();
+  let before: Table | undefined;
   return pages.map((cells, index) => {
     const pieces = pageOf(cells);
-    before = pageText(pieces, before).lastTable;
-    return tableBeside({ number: index + 1, pieces }, before);
+    const { text, lastTable } = pageText(pieces, before);
+    const page = readOn({ number: index + 1, pieces, width: 240, height: 140, text, table: lastTable });
+    before = page.table;
+    return page.text;
   });
 }
 
@@ -41,7 +45,7 @@ const HEADS: Cell[] = [
 ];
 
 test("a column that was too wide for its page stands beside its rows, over several pages and with an empty cell", () => {
-  const told = besidePages(
+  const told = textsOfPages(
     [HEADER, ...HEADS, ...rowsOf(1, 45, [30, 15, 15, 15])],
     [HEADER, ...rowsOf(5, 30, [15, 30, 15])],
     [
@@ -53,9 +57,7 @@ test("a column that was too wide for its page stands beside its rows, over sever
       ...[["Umbrella, left on the", 50, 45] as const, ["upper deck", 50, 60] as const],
     ] as Cell[],
   );
-  expect(told.map((text) => text.split("\n").filter((line) => /^\| [\dN]/.test(line)))).toEqual([
-    [],
-    [],
+  expect(told.slice(2).map((text) => text.split("\n").filter((line) => /^\| [\dN]/.test(line)))).toEqual([
     [
       "| No | Found | Bus | What |",
       "| 1 | 01/12 | 1410 | Glasses, found below a seat |",
@@ -72,6 +74,85 @@ test("a column that was too wide for its page stands beside its rows, over sever
   expect(told[3]).toContain("the table on page 2");
 });
 
+const sheet = (columns: readonly (readonly string[])[], left = 50): Cell[] =>
+  columns.flatMap((cells, column) =>
+    cells.flatMap((text, row): Cell[] => (text ? [[text, left + 60 * column, 30 + 15 * row]] : [])),
+  );
+const STOPS = sheet([
+  ["Stop", "Mill", "Park", "Pier", "Dock", "Zoo"],
+  ["Out", "7:00", "7:05", "7:10", "7:15", "7:20"],
+  ["Back", "13:00", "13:05", "13:10", "13:15", "13:20"],
+]);
+
+test("several columns on a later page stand beside their rows, also where most of these are empty", () => {
+  const [, text] = textsOfPages(
+    STOPS,
+    sheet([
+      ["Driver", "Tom", "", "", "Ann", ""],
+      ["Remark", "", "", "Gate opens at 7", "", "Ring"],
+    ]),
+  );
+  expect(text).toContain("rows of the table on page 1");
+  expect(text?.split("\n").filter((line) => /^\| [A-Z]/.test(line))).toEqual([
+    "| Stop | Out | Back | Driver | Remark |",
+    "| Mill | 7:00 | 13:00 | Tom |  |",
+    "| Park | 7:05 | 13:05 |  |  |",
+    "| Pier | 7:10 | 13:10 |  | Gate opens at 7 |",
+    "| Dock | 7:15 | 13:15 | Ann |  |",
+    "| Zoo | 7:20 | 13:20 |  | Ring |",
+  ]);
+});
+
+test("the last row of a table is one also where it stands alone on its page, with an empty cell", () => {
+  const columns = [0, 1, 2, 3].map((column) => ({ left: 48 + 60 * column, right: 108 + 60 * column }));
+  const before = { columns, head: ["Stop", "Out", "Back", "Driver"], rows: [], isArabic: false };
+  const row = pageOf(sheet([["Quay"], ["7:25"], ["13:25"]]));
+  expect(pageText(row, before).text).toContain("| Quay | 7:25 | 13:25 |  |");
+  // The library would join what stands near each other.
+  const texts = row.map(({ placed }) => placed);
+  expect([cellsInColumns(texts, columns).size, cellsInColumns(texts, []).size]).toEqual([3, 0]);
+});
+
+test("where heights don't tell the rows of further columns, the text says that some are missing", () => {
+  const further = sheet([
+    ["Driver", "Tom", "", "", "Ann", ""],
+    ["Remark", "", "Key", "Gate", "", "Ring"],
+  ]).map(([text, left, y]): Cell => [text, left, text === "Gate" ? y + 4 : y]);
+  const [, text] = textsOfPages(STOPS, further);
+  expect(text).toContain("rows without an entry are missing");
+  expect(text).toContain("Gate");
+});
+
+test.each<[string, Cell[]]>([
+  [
+    "with a title of its own",
+    [
+      ["Sunday", 50, 10],
+      ...sheet([
+        ["Boat", "A", "B", "C"],
+        ["At", "8", "9", "10"],
+      ]),
+    ],
+  ],
+  [
+    "whose rows have names",
+    sheet([
+      ["Stop", "Mill", "Park", "Pier", "Dock", "Zoo"],
+      ["Sun", "8", "", "9", "", "10"],
+    ]),
+  ],
+  [
+    "that ends earlier",
+    sheet([
+      ["Boat", "Ada", "Eve", "Kim"],
+      ["Seats", "8", "", "9"],
+    ]),
+  ],
+])("a table %s is read as it stands, though its rows are as high", (_, table) => {
+  const [, text] = textsOfPages([["Monday", 50, 10], ...STOPS], table);
+  expect(text).toBe(pageText(pageOf(table), undefined).text);
+});
+
 test.each<[string, Cell[]]>([
   ["a short line", [["See the letter.", 50, 30]]],
   [
@@ -79,5 +160,6 @@ test.each<[string, Cell[]]>([
     [0, 1, 2, 3, 4, 5, 6].map((at): Cell => ["As we said", 50, 33 + 19 * at]),
   ],
 ])("%s behind a table is no column of it", (_, text) => {
-  expect(besidePages([...HEADS, ...rowsOf(1, 45, [15, 15, 15, 15])], text)).toEqual(["", ""]);
+  const [, told] = textsOfPages([...HEADS, ...rowsOf(1, 45, [15, 15, 15, 15])], text);
+  expect(told).toBe(pageText(pageOf(text), undefined).text);
 });

@@ -1,17 +1,23 @@
-/* A spreadsheet that is too wide for its pages goes on to the right on later ones. Only heights tell which row a text belongs to. */
+/* A spreadsheet that is too wide for its pages goes on to the right on later ones. */
 
-import { advice } from "./markdown.ts";
-import { markdownOf } from "./page-text.ts";
+import { advice, joinParts } from "./markdown.ts";
+import { markdownOf, textOfPieces } from "./page-text.ts";
 import type { Piece } from "./pdf-annotations.ts";
-import { findPlacedTables, linesOf, type Table } from "./pdf-tables.ts";
-import { type PlacedText, SAME_LINE } from "./placed-text.ts";
-import { SHARES } from "./wrapped-cells.ts";
+import { linesOf, type Table, type TableOnPage } from "./pdf-tables.ts";
+import type { PlacedText, Span } from "./placed-text.ts";
+import { isSameHeight, tableOfBoth } from "./rows-of-two-pages.ts";
+import { FIGURE, isAligned } from "./wrapped-cells.ts";
 
-interface TablePage {
+interface Page {
   readonly number: number;
   readonly pieces: readonly Piece[];
-  readonly table: Table;
+  readonly width: number;
+  readonly height: number;
+  readonly text: string;
+  /** The last one on it. */
+  readonly table: TableOnPage | undefined;
 }
+type TablePage = Page & { readonly table: TableOnPage };
 
 /** Of a longer table the pages behind these are not kept in memory. */
 const MOST_PAGES = 50;
@@ -19,78 +25,134 @@ const MOST_PAGES = 50;
 const LEAST_TEXTS = 3;
 /** The page's own header and footer. */
 const MOST_LINES_AROUND = 2;
+/** Of a page's height. A table that ends above it has no rows on the next page. */
+const FULL_PAGE = 3 / 4;
+/** Of the texts beside a table, so many stand as high as one in it. The others are wrapped. */
+const MOST_TEXTS = 3 / 4;
+// In points.
+/** Pages that are full end about as high as each other. */
+const LOWEST_ROW = 10;
+/** More is left beside a table than the next column needs: texts are narrower than their columns, and margins differ. */
+const MOST_ROOM = 100;
 
 /**
- * Called for each page in turn, with the last table on it. Answers that of an earlier page with the column that stands alone on
- * this one, or nothing. All rows are printed before the columns beside them.
+ * Called for each page in turn. Answers its text, in which further columns of an earlier page's table stand beside their rows,
+ * and the table that may go on below. Either all rows are printed before the columns beside them, or the other way round.
  */
-export function followWideSheets(): (page: Omit<TablePage, "table">, table: Table | undefined) => string {
+export function followWideSheets(): (page: Page) => Pick<Page, "text"> & { table: Table | undefined } {
   let pages: (TablePage | undefined)[] = [];
   let besideCount = 0;
-  return (page, table) => {
-    if (table) {
-      // A table that goes on keeps its head.
-      if (table.head !== pages[0]?.table.head) [pages, besideCount] = [[], 0];
-      pages.push(pages.length < MOST_PAGES ? { ...page, table } : undefined);
-      return "";
+  /** Those beside the table, for each page to its right, as they stand there. */
+  let columns: (readonly Span[])[] = [];
+  return (page) => {
+    const { table, text } = page;
+    const [base, last] = [pages[besideCount % pages.length], pages.at(-1)];
+    const part = Math.floor(besideCount / pages.length);
+    // A table that goes on keeps its head.
+    const isRest = table !== undefined && table.head === pages[0]?.table.head;
+    const mayBeBeside =
+      base && (!isRest || (hasEnded(last, page) && (columns[part] !== undefined || hasHeads(table))));
+    const beside = mayBeBeside ? textBeside(base, page, columns[part], part === 0) : undefined;
+    // Without an entry on it, or beside a page that was not kept.
+    const isPassed = besideCount > 0 && (!base || !text);
+    if (beside || isPassed) {
+      besideCount += 1;
+      if (beside?.columns) columns[part] = beside.columns;
+      return { text: beside?.text ?? text, table: last?.table };
     }
-    const left = pages[besideCount % pages.length];
-    const rows = left && rowsWith(left, page.pieces, left === pages[0]);
-    // The last rows may be too few for a table.
-    const mayBeRows = besideCount === 0 && pages.at(-1) !== undefined;
-    if (rows || (besideCount > 0 && !left)) besideCount += 1;
-    else pages = mayBeRows ? [...pages, undefined] : [];
-    if (!left || !rows) return "";
-    const note = `[These texts stand as high as the rows of the table on page ${left.number}, as where a spreadsheet is too wide for its page. Together they read:]`;
-    return advice(`${note}\n\n${markdownOf({ ...left.table, head: rows[0] ?? [], rows })}`);
+    if (!isRest) columns = [];
+    if (!isRest || besideCount > 0) {
+      // The last rows may be too few for a table.
+      pages = !table && besideCount === 0 && last ? pages : [];
+      besideCount = 0;
+    }
+    pages.push(table && pages.length < MOST_PAGES ? { ...page, table } : undefined);
+    return { text, table };
   };
 }
 
-function rowsWith({ pieces, table }: TablePage, column: readonly Piece[], hasHead: boolean) {
-  const [own, further] = [textsOf(pieces, column), textsOf(column, pieces)];
-  if (further.length < LEAST_TEXTS) return undefined;
-  const rightOf = (some: readonly PlacedText[]) => Math.max(...some.map(({ right }) => right));
-  const shift = table.isArabic ? -rightOf(further) : rightOf(own);
-  const beside = further.map((text) => ({ ...text, left: text.left + shift, right: text.right + shift }));
-  const texts = [...own, ...beside].map((text, position) => ({ ...text, pieces: [position] }));
-  const at = table.isArabic ? 0 : table.columns.length;
-  const span = { left: Math.min(...beside.map(({ left }) => left)), right: rightOf(beside) };
-  const known = hasHead ? undefined : { ...table, head: [], columns: table.columns.toSpliced(at, 0, span) };
-  // A high row may have parted the table.
-  const whole = findPlacedTables(texts, known).find(({ rows }) => {
-    const last = rows.slice(-table.rows.length).map(({ cells }) => cells.toSpliced(at, 1));
-    return JSON.stringify(last) === JSON.stringify(table.rows.map(({ cells }) => cells));
-  });
-  if (!whole || (hasHead && !whole.rows[0]?.cells[at])) return undefined;
-  const taken = new Set(whole.rows.flatMap((row) => row.pieces));
-  const others = beside.filter((_, position) => !taken.has(own.length + position));
-  const isColumn = linesOf(others).length <= MOST_LINES_AROUND && standsInRows(whole, texts, own.length);
-  return isColumn ? whole.rows.map(({ cells }) => cells) : undefined;
+/** Whether the last page had room for more rows. */
+const hasEnded = (last: TablePage | undefined, { table, height }: Page): boolean =>
+  last !== undefined &&
+  (last.table.bottom < FULL_PAGE * height || last.table.bottom < (table?.bottom ?? 0) - LOWEST_ROW);
+
+const hasHeads = ({ rows: [first] }: Table): boolean =>
+  first?.cells.some((cell) => FIGURE.test(cell)) === false;
+
+/** `known` are the columns of a page above this one. Undefined for a page that is not beside `base`. */
+function textBeside(
+  base: TablePage,
+  page: Page,
+  known: readonly Span[] | undefined,
+  isFirstPart: boolean,
+): { readonly text: string; readonly columns?: readonly Span[] } | undefined {
+  const { table } = base;
+  const [own, further] = [textsOf(base, page, table), textsOf(page, base, table)];
+  if (further.length < (known ? 1 : LEAST_TEXTS) || hasTitleOfItsOwn(further, own, table)) return undefined;
+  const whole = tableOfBoth(table, own, further, known);
+  const columns = (typeof whole === "object" ? whole : page.table)?.columns ?? [];
+  if (whole === "apart" || (isFirstPart && !known && hadRoomBeside(base, columns))) return undefined;
+  const others = whole ? further.filter((text) => !whole.texts.has(text)) : [];
+  if (!whole || linesOf(others).length > MOST_LINES_AROUND)
+    return (known || linesOf(further).length >= LEAST_TEXTS) &&
+      standsBeside(own, further) &&
+      !isComplete(page, further)
+      ? { text: joinParts([advice(uncertainNote(base)), page.text]) }
+      : undefined;
+  const around = textOfPieces(page.pieces.filter(({ placed }) => !whole.texts.has(placed)));
+  const joined = joinParts([around, besideNote(base), markdownOf({ ...table, ...whole })]);
+  return { text: advice(joined) || page.text, columns: whole.columns };
 }
 
-/** Each text of the column, those from `start` on, is as high as its row: at the top, the middle or the bottom of all. */
-function standsInRows({ rows }: Table, texts: readonly PlacedText[], start: number): boolean {
-  const heights = (pieces: readonly number[]) => pieces.map((piece) => texts[piece]?.y ?? 0);
-  const filled = rows
-    .map(({ pieces }) => ({
-      row: heights(pieces.filter((piece) => piece < start)),
-      text: heights(pieces.filter((piece) => piece >= start)),
-    }))
-    .filter(({ row, text }) => row.length > 0 && text.length > 0);
-  const slack = (SAME_LINE / 2) * (texts[start]?.fontSize ?? 0);
-  const isBeside = (share: number) =>
-    filled.every(({ row, text }) => Math.abs(heightAt(share, row) - heightAt(share, text)) <= slack);
-  return filled.length >= LEAST_TEXTS && SHARES.some(isBeside);
+const besideNote = ({ number }: Page): string =>
+  `[The other texts of this page stand as high as the rows of the table on page ${number}, as where a spreadsheet is too wide for its page. Together they read:]`;
+const uncertainNote = ({ number }: Page): string =>
+  `[These seem to be further columns of the table on page ${number}, and rows without an entry are missing here. To which rows the texts belong, only the two pages themselves tell: render_document.cjs of the PDF skills draws them.]`;
+
+/** Then the first of these columns would have been printed there. */
+function hadRoomBeside({ table, width }: TablePage, columns: readonly Span[]): boolean {
+  const [first, next] = table.isArabic ? columns.toReversed() : columns;
+  const [left = 0, right = 0] = [table.columns[0]?.left, table.columns.at(-1)?.right];
+  if (!first || !next) return false;
+  const needed = Math.max(Math.abs(next.left - first.left), Math.abs(next.right - first.right));
+  return Math.abs(width - right - left) - needed > MOST_ROOM;
 }
 
-const heightAt = (share: number, places: readonly number[]): number =>
-  (1 - share) * Math.min(...places) + share * Math.max(...places);
+/** Without headers and footers. Only the number of their page may differ. */
+function textsOf({ pieces }: Page, other: Page, { top, bottom }: TableOnPage): PlacedText[] {
+  const isSame = (one: PlacedText, two: PlacedText) =>
+    isInPlaceOf(one, two) && lettersOf(one) === lettersOf(two);
+  return pieces
+    .map(({ placed }) => placed)
+    .filter((text) => {
+      const isAround =
+        !isSameHeight(text.y, top) && !isSameHeight(text.y, bottom) && (text.y < top || text.y > bottom);
+      return text.text.trim() && !(isAround && other.pieces.some(({ placed }) => isSame(text, placed)));
+    });
+}
 
-/** Without what stands at the same place on the other page, as its header does. Lines may be drawn around the cells of one only. */
-const textsOf = (pieces: readonly Piece[], others: readonly Piece[]) =>
-  pieces
-    .map(({ placed: { cell: _, ...text } }) => text)
-    .filter((text) => text.text.trim() && !others.some(({ placed }) => isSamePlace(text, placed)));
+const lettersOf = ({ text }: PlacedText): string => text.replace(/\p{N}/gu, "");
 
-const isSamePlace = (text: PlacedText, other: PlacedText): boolean =>
-  text.text === other.text && text.left === other.left && text.y === other.y;
+const isInPlaceOf = (text: PlacedText, other: PlacedText): boolean =>
+  isSameHeight(text.y, other.y) && isAligned(text, other);
+
+/** Each sheet of a workbook may have one, and rows as high as those of another. */
+const hasTitleOfItsOwn = (
+  texts: readonly PlacedText[],
+  others: readonly PlacedText[],
+  { top }: TableOnPage,
+): boolean =>
+  texts.some(
+    (text) => text.y < top && !isSameHeight(text.y, top) && others.some((other) => isInPlaceOf(text, other)),
+  );
+
+/** But for wrapped texts. */
+const standsBeside = (own: readonly PlacedText[], further: readonly PlacedText[]): boolean =>
+  further.filter((text) => own.some((other) => isSameHeight(text.y, other.y))).length >=
+  MOST_TEXTS * further.length;
+
+/** Then no row is missing, and none was read as a part of another. */
+const isComplete = ({ table }: Page, texts: readonly PlacedText[]): boolean =>
+  table !== undefined &&
+  table.rows.length >= linesOf(texts).length &&
+  table.rows.every(({ cells }) => cells.at(table.isArabic ? -1 : 0));
