@@ -59,6 +59,11 @@ it.each([
     '{\n"port": 4310,\n"pin": 4821,\n"host": "nas"\n}',
     '{\n"port": 4310,\n"pin": ?,\n"host": "nas"\n}',
   ],
+  [
+    "replace_text; cat",
+    'Safe: 4821\n{\n  "ok": true,\n  "replaced": {\n    "phrases": 1\n  }\n}\nGate: 7350',
+    'Safe: ?\n{\n  "ok": true,\n  "replaced": {\n    "phrases": 1\n  }\n}\nGate: ?',
+  ],
   ["config.php", "define( 'DB_PASSWORD', 'hafenrundfahrt' );", "define( 'DB_PASSWORD', '?' );"],
   ["sync.py", "get(url, {'X-Auth': 'ghp_R7kQ2mX9vLb4TzPf8WnC3sYj'})", "get(url, {'X-Auth': '?'})"],
   [
@@ -565,6 +570,15 @@ it("reads notes and tables in a diff as they are in their files", () => {
       diff("The scanner's password is winter\nPIN:\n4821\n", "site,user,password\ngmail,ann,starfish\n"),
     ),
   ).toBe(diff("The scanner's password is ?\nPIN:\n?\n", "site,user,password\ngmail,ann,?\n"));
+});
+
+it.each([
+  ["several records", '{"ok":true}\n{"ok":true}\n{"ok":true}\n{"ok":true}\n'],
+  ["a program", "const a = [];\nfor (const b of c) {\n  a.push(b);\n}\nshow(a);\n"],
+])("reads notes below %s as it does alone", (_what, printed) => {
+  const note = "Emptied on Fridays.\n\nBin store door code 8846. Back gate code 2291.";
+  const hidden = "Emptied on Fridays.\n\nBin store door code ?. Back gate code ?.";
+  expect(hide("x", printed + note)).toBe(printed + hidden);
 });
 
 it("raises nothing in the guides that come with the application", () => {

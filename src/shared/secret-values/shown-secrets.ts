@@ -47,6 +47,8 @@ export interface Candidate {
   readonly isInWords?: boolean;
   /** Raised only since something else in the text was. */
   readonly isBeside?: boolean;
+  /** Raised only since the same value opens something elsewhere. */
+  readonly isElsewhere?: boolean;
   /** What stands around it in its line. */
   readonly around: readonly [before: string, after: string];
 }
@@ -111,17 +113,29 @@ const IN_QUERY = /(?<=[?&#;])([\w.[\]-]{1,60})=([^\s"'<>&#;\\\x60)]{3,2000})/g;
 /** What a letter or a page leads to is often made for each reader, and is to be followed. */
 const LINK = /(?:(?:href|src)=(?:3D)?\\?["']?|\]\()$/i;
 
-export const changeCandidates = (text: string, source: string, change: Change): string =>
-  changeInPieces(text, source, change).join("");
+export const changeCandidates = (...given: Parameters<typeof changeInPieces>): string =>
+  changeInPieces(...given).join("");
 
-/** Where `git diff` or `head` goes on with another file: notes beside code are still notes. */
-const NEXT_FILE = /(?<=^|\n|\\n)(?=diff --git |==> \S)/;
+/** Where `git diff` or `head` goes on with another file, or a program's record begins or ends: notes beside code are still notes. */
+const NEXT_FILE = /(?<=^|\n|\\n)(?=diff --git |==> \S|\{\n[ \t]+")|(?<=(?:^|\n)\{(?:\n[ \t][^\n]*)+\n\}\n)/;
 
-/** Gives the text as its lines, long ones in several pieces, and what separates them. */
-export const changeInPieces = (text: string, source: string, change: Change): string[] =>
-  text.split(NEXT_FILE).flatMap((file) => changeInFile(file, source, change));
+/**
+ * Gives the text as its lines, long ones in several pieces, and what separates them. What `isKnown` to open something elsewhere may do
+ * so here, whatever stands around it.
+ */
+export const changeInPieces = (
+  text: string,
+  source: string,
+  change: Change,
+  isKnown: (value: string) => boolean = () => false,
+): string[] => text.split(NEXT_FILE).flatMap((file) => changeInFile(file, source, change, isKnown));
 
-function changeInFile(text: string, source: string, change: Change): string[] {
+function changeInFile(
+  text: string,
+  source: string,
+  change: Change,
+  isKnown: (value: string) => boolean,
+): string[] {
   // Spares looking for them in each line.
   const hasNames = namesCode(text);
   const hasLocks = namesLock(text);
@@ -135,6 +149,7 @@ function changeInFile(text: string, source: string, change: Change): string[] {
     isData: dataIn(text),
     isPlace: placesIn(text),
     isCompared: comparedIn(text),
+    isKnown,
   };
   const withoutKeys = text.replace(
     PRIVATE_KEY,
@@ -149,11 +164,13 @@ function changeInFile(text: string, source: string, change: Change): string[] {
     );
   };
   const first = new Set<string>();
+  let hasKnown = false;
   const unchanged = changeAll((candidate) => {
-    first.add(placeOf(candidate));
+    if (candidate.isElsewhere) hasKnown = true;
+    else first.add(placeOf(candidate));
     return candidate.value;
   }, false);
-  if (first.size === 0) return unchanged;
+  if (first.size === 0) return hasKnown ? changeAll(change, false) : unchanged;
   return changeAll((candidate) => change({ ...candidate, isBeside: !first.has(placeOf(candidate)) }), true);
 }
 
@@ -171,6 +188,7 @@ interface Surroundings {
   readonly isData: ReturnType<typeof dataIn>;
   readonly isPlace: ReturnType<typeof placesIn>;
   readonly isCompared: ReturnType<typeof comparedIn>;
+  readonly isKnown: (value: string) => boolean;
   /** Something else in the text could open something. */
   readonly isWary: boolean;
 }
@@ -229,6 +247,9 @@ function placesIn(text: string): (value: string) => boolean {
 /** Beside what is sold or booked stand its price and a sum. */
 const AMOUNT = /(?<![\d.,])\d[\d.,]*[.,]\d\d(?![\d.,])/g;
 
+/** So people write, also where a program prints it. */
+const WORDS_IN_A_ROW = /(?:\p{L}+ ){2}\p{L}*\d/u;
+
 const COMMENT = /^\s*(?:[#*;]|\/[/*]|--)/;
 
 /** As in YAML: a command may print that beside a program. */
@@ -258,6 +279,7 @@ function changeInPart(
     isData,
     isPlace,
     isCompared,
+    isKnown,
     isWary,
   }: Surroundings,
   change: Change,
@@ -271,7 +293,7 @@ function changeInPart(
     return before + change({ value, name, isLikely: isSeen || isLikely(value, name), around }) + after;
   };
   const whole = coreOf(line);
-  const isCode = isProgram && !COMMENT.test(line);
+  const isCode = isProgram && !COMMENT.test(line) && !WORDS_IN_A_ROW.test(line);
   if (
     namesPassword(label) &&
     !(isCode && label === "pass") &&
@@ -431,13 +453,14 @@ function changeInPart(
       isIssuedKey(value) ||
       (named && !isName && couldBePassword(value)) ||
       (isSeen && !isExplained(`${before}⟦${value}⟧${after}`));
-    if (!isCandidate) continue;
+    if (!isCandidate && !isKnown(value)) continue;
     const name = rowNameIn(before) || nameIn(before) || label;
     changed +=
       withoutSteps(end, start) +
       change({
         ...{ value, name, isSure: isIssuedKey(value), around: [row[0] + before, after + row[1]] },
         isLikely: Boolean(inAddress ?? shown) || isLikely(value, nameIn(before) || label),
+        isElsewhere: !isCandidate,
       });
     end = start + value.length;
   }
