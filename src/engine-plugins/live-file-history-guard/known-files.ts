@@ -12,13 +12,13 @@ import {
 } from "../../shared/engine-plugins/index.ts";
 import { isFileWritingTool } from "../../shared/turn/index.ts";
 import { distinct, fieldsOf, firstNames, textOf } from "../../shared/values/index.ts";
+import { linesOf } from "../file-lines.ts";
 import { placeOf, targetPaths } from "../file-tools.ts";
 import { liveConversation } from "../live-identity.ts";
 import { filesGivenTo, privateFilesIn } from "../private-files.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 import { filesChanged, filesLike } from "./changed-files.ts";
-import { linesOf } from "./file-lines.ts";
 import { HistoryMap } from "./history-map.ts";
 import { digestOf, hasJustChanged, type LiveFile, liveFile, MOMENT_MS } from "./live-file.ts";
 import { isAsMade, lastLeft, noteOwnChanges } from "./made-files.ts";

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
+import { keepContent } from "../file-lines.ts";
 import { RecentlyUsed } from "../recently-used.ts";
-import { keepContent } from "./file-lines.ts";
 
 const MAX_HASH_BYTES = 8 * 1024 * 1024;
 

@@ -6,11 +6,11 @@
 import { access, constants, mkdtemp, open, readFile, writeFile } from "node:fs/promises";
 import path from "node:path";
 import { distinct, firstNames, type LooseRecord, shorten } from "../../shared/values/index.ts";
+import { linesIn } from "../file-lines.ts";
 import { placeOf } from "../file-tools.ts";
 import { RecentlyUsed } from "../recently-used.ts";
 import { appendNote } from "../tool-result.ts";
 import { makeWorkFolder } from "../work-folder.ts";
-import { linesIn } from "./file-lines.ts";
 import {
   type CallIdentity,
   isOthersTask,

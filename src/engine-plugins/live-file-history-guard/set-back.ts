@@ -1,9 +1,9 @@
 import path from "node:path";
 import { FILE_VERDICTS_FILE, isPathIn } from "../../shared/engine-plugins/index.ts";
 import { firstNames, listOf, recordsOf, shorten, textOf } from "../../shared/values/index.ts";
+import { linesOf, sheetsOf } from "../file-lines.ts";
 import { placeOf } from "../file-tools.ts";
 import { readAppData } from "../private-files.ts";
-import { linesOf, sheetsOf } from "./file-lines.ts";
 import { cellsSetBack } from "./workbook-changes.ts";
 import { linesBack } from "./written-lines.ts";
 

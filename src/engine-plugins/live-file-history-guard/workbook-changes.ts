@@ -11,8 +11,8 @@ import {
 } from "../../shared/engine-plugins/index.ts";
 import { cellName, columnLetters } from "../../shared/sheet-cells/index.ts";
 import { firstNames } from "../../shared/values/index.ts";
+import { FORMULA, sheetsOf } from "../file-lines.ts";
 import { RecentlyUsed } from "../recently-used.ts";
-import { FORMULA, sheetsOf } from "./file-lines.ts";
 import { type Lines, placesChanged, type Run, runsBetween } from "./moved-lines.ts";
 
 /** Those that `set_cells` takes. */

@@ -27,6 +27,7 @@ import {
   RAN_OFFLINE,
   type ReadExcerpt,
   refusalText,
+  type ShownDocument,
   type ShownJob,
   type ShownPicture,
   STAYED_IN_WORKSPACE,
@@ -53,7 +54,6 @@ import {
   isPlainRecord,
   type LooseRecord,
   parseJson,
-  recordsOf,
   textOf,
 } from "../../shared/values/index.ts";
 import { failOpen } from "../fail-open.ts";
@@ -80,8 +80,9 @@ import { RecentlyUsed } from "../recently-used.ts";
 import { addMember, addRemark, appendNote, resultText } from "../tool-result.ts";
 import { addressesIn, markWebResult, shownPage, unnamedAddresses } from "./named-addresses.ts";
 import { withReason } from "./reason-parameter.ts";
-import { requestIn, requestsIn, SecretQuestions } from "./secret-questions.ts";
-import { writtenTexts } from "./spared-values.ts";
+import { type Deciders, requestIn, requestsIn, SecretQuestions } from "./secret-questions.ts";
+import { showPictures } from "./shown-pictures.ts";
+import { filesHold, writtenTexts } from "./spared-values.ts";
 import { StepCalls } from "./step-calls.ts";
 import { TempFiles } from "./temp-files.ts";
 import { commandShells, notePiece } from "./whole-output.ts";
@@ -485,7 +486,6 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           await askHost({ writtenIn: directory, files, sessionId });
         })();
       if (BRINGS_FILES.test(tool)) await failOpen(() => askHost({ broughtTo: directory }))();
-      if (tool === "read") await fitPictures(result);
       // Taken now: a question put after the run's end would wait for ever, and others behind it.
       const end = endOfRun(sessionID);
       const page = shownPage(tool, resultText(result) ?? "");
@@ -583,15 +583,32 @@ export const ToolGatePlugin: Plugin = async ({ client, directory }, options) => 
           end,
         );
       const onlyReads = launch?.onlyReads || ENGINE_READERS.includes(tool) || isOwnReadingTool(tool);
-      await secrets.check({ ...call, directory }, result, told, {
+      const deciders: Deciders = {
         readHistory: () => readHistory(conversation),
         findSecrets: async (excerpt, values) => {
           const requests = userTextsIn(messages).flatMap(requestsIn).slice(-MOST_REQUESTS);
           return (await askHost({ ...call, excerpt, requests, values }, end)).secretMarks ?? null;
         },
         ask: askAbout(false),
-        askNobody: onlyReads ? askAbout(true) : undefined,
-      });
+        askNobody: askAbout(true),
+        canReadAgain: onlyReads
+          ? undefined
+          : async (values) => values.every(await filesHold(args, directory)),
+      };
+      await secrets.check({ ...call, directory }, result, told, deciders);
+      await failOpen(() =>
+        showPictures(result, {
+          file: tool === "read" ? path.resolve(directory, readToolInput(args, "filePath")) : "",
+          ask: askHost,
+          hidden: secrets.valuesHidden(conversation),
+          judge: (text) =>
+            secrets.judge({ ...call, directory, isPicture: true }, text, told, {
+              ...deciders,
+              // It can be looked at again.
+              canReadAgain: undefined,
+            }),
+        }),
+      )();
       await addNotes();
     },
   };
@@ -643,17 +660,6 @@ const userTextsIn = (messages: Parameters<typeof unnamedAddresses>[1]): string[]
   messages.flatMap(({ info, parts }) =>
     info.role === "user" ? parts.flatMap((part) => (part.type === "text" ? part.text : [])) : [],
   );
-
-/** While the engine makes a photo smaller, for seconds, no conversation goes on. The host does it beside its other work. */
-const fitPictures = failOpen(async (result: LooseRecord) => {
-  const pictures = recordsOf(result.attachments).filter(({ mime }) => textOf(mime).startsWith("image/"));
-  const fit = async (shown: LooseRecord) => {
-    const { picture, message } = await askHost({ picture: textOf(shown.url) });
-    if (picture) Object.assign(shown, { url: picture, mime: /^data:([^;]+)/.exec(picture)?.[1] });
-    if (message) appendNote(result, message);
-  };
-  await Promise.all(pictures.map(fit));
-});
 
 /** A job has no result of its own: what it has cost stands in every answer about it, once. */
 const tellJobLoss = failOpen(async (directory: string, result: LooseRecord) => {
@@ -768,6 +774,7 @@ async function askHost(
     | WrittenFiles
     | WrittenList
     | ReadExcerpt
+    | ShownDocument
     | ShownPicture,
   signal?: AbortSignal,
 ): Promise<GateVerdict> {

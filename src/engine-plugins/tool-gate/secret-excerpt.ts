@@ -17,15 +17,19 @@ const LINES_BEFORE = 2;
 const SAMPLES = 3;
 const MOST_MARKS = 60;
 
-/** Null when nothing is open. `isSettled` tells the candidates that need no decision. */
+/** Null when nothing is open. `isSettled` tells the candidates that need no decision, `isKnown` what opens something elsewhere. */
 export function excerptOf(
   text: string,
   source: string,
   isSettled: (candidate: Candidate) => boolean,
+  isKnown: (value: string) => boolean,
 ): Excerpt | null {
   const open: Candidate[] = [];
-  const lines = changeInPieces(text, source, (candidate) =>
-    isSettled(candidate) ? "⟦…⟧" : `⟦${open.push(candidate)} ${formOf(candidate)}⟧`,
+  const lines = changeInPieces(
+    text,
+    source,
+    (candidate) => (isSettled(candidate) ? "⟦…⟧" : `⟦${open.push(candidate)} ${formOf(candidate)}⟧`),
+    isKnown,
   ).filter((line) => /[\p{L}\p{N}]/u.test(line) && line !== "\\n");
   if (open.length === 0) return null;
 

@@ -479,6 +479,39 @@ it("knows again in the next turn what was refused, wherever it stands, and asks 
   expect(ask.mock.calls).toEqual([[["Bank: …"]], [["Bank: …"]]]);
 });
 
+const NOTE = "Emptied on Fridays.\n\nBin store door code 8846. Back gate code 2291.";
+
+it.each([
+  ["below a list of settings", `a = [];\nb();\nc = {};\nrun();\n${NOTE.replaceAll(". ", ";\n")}`],
+  ["in a program's words", `codes = { bin: 8846, gate: 2291 };\nopen(codes);\nclose(codes);`],
+  ["in a table of another file", "Where,Opens with\nBin store,8846\nYard,2291\nRoof,1203\nShed,1204"],
+])("hides a code again %s, also when no model can judge it there", async (_where, output) => {
+  for (const again of [findAll, async () => null]) {
+    const questions = new SecretQuestions();
+    const read = async (output: string, findSecrets: Deciders["findSecrets"]) => {
+      const result = { output };
+      await questions.check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+      return result.output;
+    };
+    expect(await read(NOTE, findAll)).not.toMatch(/8846|2291/);
+    expect(await read(output, again)).not.toMatch(/8846|2291/);
+  }
+});
+
+it("shows a number that opens a door elsewhere where a model takes it for a price, and asks it once", async () => {
+  const questions = new SecretQuestions();
+  const findSecrets = vi.fn(async (excerpt: string) => (excerpt.includes("code") ? [1, 2] : []));
+  const read = async (output: string) => {
+    const result = { output };
+    await questions.check(call, result, [], { ask: async () => ({ allow: false }), findSecrets });
+    return result.output;
+  };
+  await read(NOTE);
+  const prices = "Item,Price\nChairs,2291\nTables,2290\nLamps,310";
+  expect([await read(prices), await read(prices)]).toEqual([prices, prices]);
+  expect(excerptsOf(findSecrets).slice(1)).toEqual([expect.stringContaining("Chairs,⟦1 0000⟧")]);
+});
+
 it("hides a refused word in all of the same result, and shows no model where it stands once more", async () => {
   const findSecrets = vi.fn(findAll);
   const result = { output: "password: winter\nOur cat is called winter, as in winterly. winter@shop.test" };

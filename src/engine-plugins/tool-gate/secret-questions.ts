@@ -33,6 +33,7 @@ import {
   type Conversation,
   fileNamesIn,
   gitNamesIn,
+  readIn,
   shownBy,
   shownIn,
   titlesIn,
@@ -51,14 +52,20 @@ const TELL_USER =
 const REFUSED = "The user has refused to let them go to the model.";
 const UNANSWERED = "The user has not let them go to the model.";
 const NOT_ASKED = "The user has not been asked whether they may go to the model.";
+const NOT_READ_ALONE = "The user has not been asked, since this call does more than read.";
 const HOW_TO_SEE = {
   [NOT_ASKED]: "make the same call again: the user is then asked.",
+  [NOT_READ_ALONE]:
+    "read this with a call that does nothing else, and make that one twice: the user is then asked.",
   [UNANSWERED]: TELL_USER,
   [REFUSED]: TELL_USER,
 };
-const noteOf = (reason: keyof typeof HOW_TO_SEE, message?: string): string =>
-  `[Tovix: passwords or keys stand here. ${reason} "${HIDDEN_VALUE}" stands in place of each, and of ` +
-  "what only looks like one; their names and all else are as in the file. Programs that you run still find the values there. Do not " +
+const IN_TEXT = `"${HIDDEN_VALUE}" stands in place of each, and of what only looks like one`;
+export const ON_PICTURE =
+  "Grey boxes, which the file doesn't have, cover each on this picture, and what only looks like one";
+const noteOf = (place: string, reason: keyof typeof HOW_TO_SEE, message?: string): string =>
+  `[Tovix: passwords or keys stand here. ${reason} ${place}; their ` +
+  "names and all else are as in the file. Programs that you run still find the values there. Do not " +
   "look for them in another way. To change such a file, edit only its other parts. This holds for the whole conversation. " +
   `Only if the task cannot be done like this, ${HOW_TO_SEE[reason]}]${message ? `\n${message}` : ""}`;
 
@@ -73,6 +80,8 @@ interface Known {
   readonly found: Map<string, string>;
   /** What looks like a secret and no model could judge in this turn, with its line. It counts as one until the turn ends. */
   readonly undecided: Map<string, string>;
+  /** Where such values stood. A short one may mean something else in another place. */
+  readonly opening: Set<string>;
   /** What opens nothing in its place, and the forms of lines in which nothing did. */
   readonly harmless: Set<string>;
   /** Then what looks like a secret or is called one needs no model that says so: it may say another thing each time. */
@@ -83,6 +92,16 @@ interface Call {
   readonly sessionID: string;
   readonly args: unknown;
   readonly directory?: string;
+  /** Then the text is what stands on one, and mostly the model has read it before. */
+  readonly isPicture?: boolean;
+}
+
+interface Judged {
+  /** The values that the model must not see. */
+  readonly hidden: readonly string[];
+  hide(text: string): string;
+  /** For the model, with what it sees in their place. */
+  noteOn(place: string): string;
 }
 
 export interface Deciders {
@@ -93,11 +112,13 @@ export interface Deciders {
   findSecrets(excerpt: string, values: readonly string[]): Promise<readonly number[] | "harmless" | null>;
   /** Puts to the user the secrets of these lines, in which "…" stands for each. */
   ask(lines: readonly string[]): Promise<GateVerdict>;
-  /**
-   * Allows only what needs no question. Stands there for a call that the model can make again when it needs what was hidden: the user
-   * is not asked before that.
-   */
+  /** Allows only what needs no question. The user is not asked before the model has read again what was hidden, if it can. */
   askNobody?: Deciders["ask"] | undefined;
+  /**
+   * For a call that does more than read: whether others can show these values too. What it has just made may be seen this once, so the
+   * user is asked at once.
+   */
+  canReadAgain?: ((values: readonly string[]) => Promise<boolean>) | undefined;
   /** All of the conversation. */
   readHistory?(): Promise<Conversation>;
 }
@@ -112,6 +133,7 @@ export class SecretQuestions {
     isRefused: undefined as boolean | undefined,
     found: new Map<string, string>(),
     undecided: new Map<string, string>(),
+    opening: new Set<string>(),
     harmless: new Set<string>(),
     /** By source and excerpt: what a model is being asked. */
     asked: new Map<string, ReturnType<Deciders["findSecrets"]>>(),
@@ -134,11 +156,16 @@ export class SecretQuestions {
     return [...found.keys(), ...undecided.keys()];
   }
 
+  valuesHidden(sessionID: string): string[] {
+    const { allowed } = this.#conversations.use(sessionID);
+    return this.valuesFound(sessionID).filter((value) => !allowed.has(value));
+  }
+
   /** A file written anew would also lose those that the model has left out, or replaced in its own way. */
   refuseHiddenValues({ sessionID, args }: Call): void {
     const known = this.#conversations.use(sessionID);
     const { filePath, content } = fieldsOf(args);
-    const hidden = this.valuesFound(sessionID).filter((value) => !known.allowed.has(value));
+    const hidden = this.valuesHidden(sessionID);
     const before = hidden.length > 0 && typeof content === "string" ? textOfFile(textOf(filePath)) : "";
     const missing = hidden.filter((value) => before.includes(value) && !textOf(content).includes(value));
     // Elsewhere the same word may mean something else.
@@ -147,28 +174,42 @@ export class SecretQuestions {
     if (isLost || JSON.stringify(args ?? {}).includes(HIDDEN_VALUE)) throw new Error(WOULD_SPOIL);
   }
 
-  async check(
-    { sessionID, args, directory }: Call,
-    result: LooseRecord,
+  async check(call: Call, result: LooseRecord, told: Conversation, deciders: Deciders): Promise<void> {
+    const judged = await this.judge(call, withoutCutNotice(resultText(result) ?? ""), told, deciders);
+    if (!judged) return;
+    const { attachments, ...texted } = result;
+    Object.assign(result, hideIn(texted, judged.hide));
+    const note = judged.noteOn(IN_TEXT);
+    // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
+    if (result.content && isPlainRecord(parseJson(resultText(result) ?? "")))
+      addMember(result, "hidden", note);
+    else appendNote(result, note);
+  }
+
+  /** Null where the model may see all of the text. */
+  async judge(
+    { sessionID, args, directory, isPicture }: Call,
+    text: string,
     told: Conversation,
     deciders: Deciders,
-  ): Promise<void> {
+  ): Promise<Judged | null> {
     const source = sourceOf(args);
     const conversation = this.#conversations.use(sessionID);
     conversation.isRefused = isRefusedIn(told, conversation.heard) ?? conversation.isRefused;
     const known: Known = { ...conversation };
     const { allowed } = known;
-    const text = withoutCutNotice(resultText(result) ?? "");
+    const earlier = new Set(this.valuesFound(sessionID));
     const isWritten = writtenIn(JSON.stringify(args ?? {}), told);
     const spares = [
       ({ value }: Candidate) => isWritten(value),
       shownIn(told),
       titlesIn(`${source}\n${text}`),
+      ...(isPicture ? [readIn(told)] : []),
       ...(directory ? [fileNamesIn(args, directory), gitNamesIn(text, args, directory)] : []),
     ];
     const isSpared = (candidate: Candidate) => spares.some((spares) => spares(candidate));
     let { found, excerpt } = lookAt(text, source, known, isSpared);
-    if (!excerpt && found.size === 0) return;
+    if (!excerpt && found.size === 0) return null;
 
     // Not one after the other: with a slow model the waits of many calls would add up.
     if (excerpt)
@@ -180,7 +221,7 @@ export class SecretQuestions {
         return asked.finally(() => conversation.asked.delete(question));
       });
     let message: string | undefined;
-    let isOffered = false;
+    let reason: keyof typeof HOW_TO_SEE = UNANSWERED;
     const answered = conversation.last.then(async () => {
       ({ found } = lookAt(text, source, known));
       for (const value of found.keys())
@@ -200,13 +241,17 @@ export class SecretQuestions {
       const { offered } = conversation;
       // One of the same step was made before the model could read the offer.
       const isAskedFor = offered.has(mark) && offered.get(mark) !== told.length;
-      const askNobody = isAskedFor || isLastAboutPasswords(told) ? undefined : deciders.askNobody;
+      const { canReadAgain } = deciders;
+      const areNew = values.filter((value) => !earlier.has(value));
+      const isOnlyChance = areNew.length > 0 && (await canReadAgain?.(areNew).catch(() => false)) === false;
+      const askNobody =
+        isAskedFor || isOnlyChance || isLastAboutPasswords(told) ? undefined : deciders.askNobody;
       const verdict = await (askNobody ?? deciders.ask)(lines).catch(() => null);
       // Nobody has answered: the turn was stopped, say.
       if (!verdict) return;
       if (askNobody && !verdict.allow) {
-        isOffered = true;
-        offered.set(mark, told.length);
+        reason = canReadAgain ? NOT_READ_ALONE : NOT_ASKED;
+        if (!canReadAgain) offered.set(mark, told.length);
         return;
       }
       message = verdict.message;
@@ -219,18 +264,12 @@ export class SecretQuestions {
     // The model may have taken a key for something harmless.
     if (conversation.isRefused) ({ found } = lookAt(text, source, { ...known, isRefused: true }, isSpared));
     const hidden = [...found.keys()].filter((value) => !allowed.has(value));
-    if (hidden.length === 0) return;
-    const { attachments, ...texted } = result;
-    Object.assign(
-      result,
-      hideIn(texted, (text) => hide(text, source, known, { refused: hidden })),
-    );
-    const reason = conversation.isRefused ? REFUSED : isOffered ? NOT_ASKED : UNANSWERED;
-    const note = noteOf(reason, message);
-    // The record of a tool server says how its call went, and must stay one. Others are what stands in a file.
-    if (result.content && isPlainRecord(parseJson(resultText(result) ?? "")))
-      addMember(result, "hidden", note);
-    else appendNote(result, note);
+    if (hidden.length === 0) return null;
+    return {
+      hidden,
+      hide: (text) => hide(text, source, known, { refused: hidden }),
+      noteOn: (place) => noteOf(place, conversation.isRefused ? REFUSED : reason, message),
+    };
   }
 
   /** Of a command that was stopped, the engine sends what it had printed until then. Nobody is asked about that. */
@@ -324,18 +363,19 @@ function lookAt(
 ) {
   const found = new Map<string, string>();
   let isReason = false;
-  const excerpt = excerptOf(text, source, (candidate) => {
+  const isSettled = (candidate: Candidate) => {
     const value = coreOf(candidate.value);
     const isHidden = known.isRefused === true && candidate.isLikely;
-    if ((candidate.isSure || isHidden) && !isSpared(candidate)) known.found.set(value, lineOf(candidate));
-    if (isSecret(value, known) && !found.has(value)) found.set(value, lineOf(candidate));
+    if ((candidate.isSure || isHidden) && !isSpared(candidate)) addTo(known.found, candidate, source, known);
+    if (isSecret(candidate, source, known) && !found.has(value)) found.set(value, lineOf(candidate));
     if (found.has(value) || isHarmless(candidate, source, known)) return true;
     const isSettled = isSpared(candidate);
     // A code that the user has written is one too.
     const mayOpen = !isSettled || candidate.isLikely || !/\p{L}/u.test(value);
-    isReason ||= mayOpen && !candidate.isBeside;
+    isReason ||= mayOpen && (!candidate.isBeside || candidate.isElsewhere === true);
     return isSettled;
-  });
+  };
+  const excerpt = excerptOf(text, source, isSettled, isShortSecret(known));
   for (const [value, line] of knownIn(text, known)) if (!found.has(value)) found.set(value, line);
   // What was raised only since it stands beside something harmless is no reason to ask.
   return { found, excerpt: isReason || found.size > 0 ? excerpt : null };
@@ -371,19 +411,36 @@ async function decide(
   // Other values in such lines are harmless only where a model has seen these.
   if (answer !== "harmless" && answer?.length === 0) for (const { form } of forms) known.harmless.add(form);
   const leaveOpen = (candidate: Candidate) => {
-    if (candidate.isLikely) known.undecided.set(coreOf(candidate.value), lineOf(candidate));
+    // The same word may stand in any text, the same number hardly.
+    const isSameNumber = candidate.isElsewhere && /\p{N}/u.test(candidate.value);
+    if (candidate.isLikely || isSameNumber) addTo(known.undecided, candidate, source, known);
   };
   for (const [mark, candidates] of marked)
     for (const candidate of candidates)
       if (!opening) leaveOpen(candidate);
-      else if (opening.includes(mark)) known.found.set(coreOf(candidate.value), lineOf(candidate));
+      else if (opening.includes(mark)) addTo(known.found, candidate, source, known);
       else addHarmless(candidate, source, known);
   for (const candidate of rest)
     if (opening?.length === 0) addHarmless(candidate, source, known);
     else leaveOpen(candidate);
 }
 
-const isSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
+function addTo(secrets: Map<string, string>, candidate: Candidate, source: string, { opening }: Known): void {
+  secrets.set(coreOf(candidate.value), lineOf(candidate));
+  opening.add(placeOf(candidate, source));
+}
+
+const hasSecret = (value: string, { found, undecided }: Known) => found.has(value) || undecided.has(value);
+
+const isSecret = (candidate: Candidate, source: string, known: Known): boolean =>
+  hasSecret(coreOf(candidate.value), known) &&
+  (!candidate.isElsewhere || known.opening.has(placeOf(candidate, source)));
+
+/** Longer ones are known wherever they stand. */
+const isShortSecret =
+  (known: Known) =>
+  (value: string): boolean =>
+    hasSecret(value, known) && !known.allowed.has(value) && !IS_DISTINCT.test(value);
 
 const addHarmless = (candidate: Candidate, source: string, { harmless }: Known) =>
   harmless.add(placeOf(candidate, source));
@@ -417,7 +474,7 @@ const MOST_KEPT = 200;
 /** By what harmless values are known again in other conversations. What looks like a secret or is called one is asked about in each. */
 function digestsOf(forms: ReturnType<typeof formsOf>, source: string): string[] {
   const all = forms.flatMap(({ candidates }) => candidates);
-  if (all.length > MOST_KEPT || all.some(({ isLikely }) => isLikely)) return [];
+  if (all.length > MOST_KEPT || all.some(({ isLikely, isElsewhere }) => isLikely || isElsewhere)) return [];
   const known = forms.flatMap(({ form, candidates }) =>
     candidates.map((candidate) =>
       // Else it counts only in the same lines of the same file.
@@ -469,12 +526,13 @@ function hide(
   { refused = [], isStopped }: { readonly refused?: readonly string[]; readonly isStopped?: boolean },
 ) {
   const { allowed } = known;
-  const shown = changeCandidates(text, source, (candidate) => {
-    const value = coreOf(candidate.value);
+  const change = (candidate: Candidate) => {
+    const isLikely = candidate.isLikely || candidate.isElsewhere;
     const mayOpen =
-      isSecret(value, known) || (isStopped && candidate.isLikely && !isHarmless(candidate, source, known));
-    return mayOpen && !allowed.has(value) ? HIDDEN_VALUE : candidate.value;
-  });
+      isSecret(candidate, source, known) || (isStopped && isLikely && !isHarmless(candidate, source, known));
+    return mayOpen && !allowed.has(coreOf(candidate.value)) ? HIDDEN_VALUE : candidate.value;
+  };
+  const shown = changeCandidates(text, source, change, isShortSecret(known));
   const others = knownIn(shown, known).flatMap(([value]) => (allowed.has(value) ? [] : value));
   const hidden = withoutWords(shown, [...others, ...refused], HIDDEN_VALUE);
   // Where a number stood in JSON, a text needs quotation marks.

@@ -1,11 +1,13 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync, statSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import path from "node:path";
 import type { Message, Part } from "@opencode-ai/sdk";
 import { KEPT_PRIVATE_NAME } from "../../shared/engine-plugins/index.ts";
 import { type Candidate, LINE_NUMBER, namesPassword } from "../../shared/secret-values/index.ts";
 import { distinct, escapeRegExp, forSearch } from "../../shared/values/index.ts";
+import { linesIn } from "../file-lines.ts";
 import { repositoryAround } from "../repository-around.ts";
 import { WORK_FOLDER } from "../work-folder.ts";
 
@@ -50,6 +52,15 @@ const names = (text: string, value: string): boolean =>
 export const shownBy = (part: Part): string =>
   part.type === "tool" && part.state.status === "completed" ? part.state.output : "";
 
+/** Tells whether the model has been shown the same value as a text. */
+export function readIn(told: Conversation): (candidate: Candidate) => boolean {
+  let texts: readonly string[] | undefined;
+  return ({ value }) => {
+    texts ??= told.flatMap(({ parts }) => parts.map(shownBy));
+    return texts.some((text) => names(text, value));
+  };
+}
+
 /** Tells whether the model has been shown the same line before, word for word. */
 export function shownIn(told: Conversation): (candidate: Candidate) => boolean {
   let lines: ReadonlySet<string> | undefined;
@@ -88,6 +99,8 @@ const bareLine = (line: string): string =>
 
 const MOST_WORDS = 200;
 const MOST_FOLDERS = 10;
+const MOST_FILES = 20;
+const MOST_BYTES = 8 * 1024 * 1024;
 /** Of the places before and after a value where its file's name may begin or end. Each word has one, and each comma. */
 const MOST_ENDS = 20;
 const NAME_START = /(?<=^|[\s"'`|,;:(])(?=\S)|$/g;
@@ -177,7 +190,23 @@ function filesIn(folder: string): string[] {
   }
 }
 
-function foldersNamedIn(args: unknown, directory: string): string[] {
+/** Tells whether a value stands in one of the files that a call names, where another call can read it. */
+export async function filesHold(args: unknown, directory: string): Promise<(value: string) => boolean> {
+  const places = foldersNamedIn(args, directory).flatMap((folder) =>
+    pathsIn(args).map((name) => path.resolve(folder, name)),
+  );
+  const files = distinct(places).filter((place) => {
+    const stats = statSync(place, { throwIfNoEntry: false });
+    return stats?.isFile() && stats.size <= MOST_BYTES;
+  });
+  const texts = await Promise.all(
+    files.slice(0, MOST_FILES).map(async (file) => (await linesIn(await readFile(file))).join("\n")),
+  );
+  return (value) => texts.some((text) => text.includes(value));
+}
+
+/** Words that may be the paths of files. */
+function pathsIn(args: unknown): string[] {
   const texts: string[] = [];
   JSON.stringify(args, (_name, value) => {
     if (typeof value === "string") texts.push(value.replace(/\$HOME|\$\{HOME\}|~(?=\/)/g, homedir()));
@@ -187,8 +216,12 @@ function foldersNamedIn(args: unknown, directory: string): string[] {
     ...text.split(/["'\n]/),
     ...text.replace(/["']/g, "").split(/[\s;|&()=]+/),
   ]);
+  return distinct(words).filter(Boolean).slice(0, MOST_WORDS);
+}
+
+function foldersNamedIn(args: unknown, directory: string): string[] {
   const folders = [directory];
-  for (const word of distinct(words).filter(Boolean).slice(0, MOST_WORDS))
+  for (const word of pathsIn(args))
     for (const place of folders.slice(0, MOST_FOLDERS).map((folder) => path.resolve(folder, word)))
       for (const folder of [place, path.dirname(place)])
         if (!folders.includes(folder) && isFolder(folder)) folders.push(folder);

@@ -6,6 +6,7 @@ import { json } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { rgPath } from "@vscode/ripgrep";
+import JSZip from "jszip";
 import { afterAll, expect, it, vi } from "vitest";
 import {
   openingLayerTag,
@@ -66,9 +67,10 @@ it("names the mail in which a password stands, since the call has only its numbe
   expect(asked.at(-1)).toMatchObject({ secretLines: ["The door code is …."], secretMail: "Key handover" });
 });
 
-it("asks about a password that a command has shown only when it runs again, unless it does more than read", async () => {
+it("asks about a password that a command has shown only when it runs again, unless it has just made it", async () => {
   isAnswering = true;
-  const hooks = await ToolGatePlugin({ directory: "/project" } as never, { tools: ["bash"] });
+  const directory = folderForTest();
+  const hooks = await ToolGatePlugin({ directory } as never, { tools: ["bash"] });
   const told: object[] = [];
   const run = async (command: string, description: string, code: string) => {
     told.push({ info: { id: description, sessionID: "ses_r", role: "assistant" }, parts: [] });
@@ -85,6 +87,13 @@ it("asks about a password that a command has shown only when it runs again, unle
   expect(await run("cat note.txt", "Is the gas on?", "Qz7-hPl-31")).toEqual(hidden);
   expect(await run("cat note.txt", "Reads the code", "Qz7-hPl-31")).toBe("code: Qz7-hPl-31");
   expect(await run("node make-code.cjs", "Makes another", "Vw4-kRt-58")).toBe("code: Vw4-kRt-58");
+  const word = new JSZip().file("word/document.xml", "<w:p><w:t>Gate: Lm3-sWz-64</w:t></w:p>");
+  writeFileSync(path.join(directory, "Gate notes.docx"), await word.generateAsync({ type: "nodebuffer" }));
+  const change = "node change.cjs 'Gate notes.docx' && node read.cjs 'Gate notes.docx'";
+  for (const description of ["Changes it", "Changes more"])
+    expect(await run(change, description, "Lm3-sWz-64")).toMatch(
+      /^code: \[.*read this with a call that does nothing else/s,
+    );
 });
 
 it("tells whoever judges what could open something what the user has asked for lately", async () => {
@@ -713,6 +722,60 @@ it.each(["tovix_tool_broker_tovix_schedule_list", "mail_read_mail"])(
     await expect(list({ withPrivate: true })).rejects.toThrow("rejected");
   },
 );
+
+it.each(["read off it", "noted by the program that drew it"])(
+  "covers on a picture what the model was not shown in a text, by its words as they were %s",
+  async (how) => {
+    isAnswering = true;
+    const areRecognised = how === "read off it";
+    const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});
+    const covers: unknown[] = [];
+    verdict = (call) => {
+      if (call.covers) covers.push(call.covers);
+      if (call.covers) return { allow: true, picture: "data:image/png;base64,Q09W" };
+      const words = ["Door", "code", areRecognised ? "B846." : "8846.", "Rent", "8840"].map((text, at) => ({
+        ...{ text, left: at / 10, right: at / 10 + 0.09, top: 0.1, bottom: 0.12 },
+      }));
+      const isKnown = !areRecognised || call.isToRecognise === true;
+      if (call.picture) return { allow: true, ...(isKnown && { words, areRecognised }) };
+      return { allow: !call.asksNobody, secretMarks: `${call.excerpt}`.includes("Rent") ? [] : [1] };
+    };
+    const read = async (filePath: string, result: LooseRecord) => {
+      const call = { tool: "read", sessionID: `ses_${how}`, callID: filePath, args: { filePath } };
+      await hooks["tool.execute.after"]?.(call, result as never);
+      return result;
+    };
+    const page = () => ({
+      output: "Image read successfully",
+      attachments: [{ mime: "image/png", url: "data:image/png;base64,QUJD" }],
+    });
+    await read("/project/note.txt", { output: "Door code 8846." });
+    expect(await read("/project/page.png", page())).toMatchObject({
+      output: expect.stringMatching(/Grey boxes.*make the same call again/),
+      attachments: [{ url: "data:image/png;base64,Q09W" }],
+    });
+    expect(covers).toEqual([[expect.objectContaining({ left: 0.2 })]]);
+  },
+);
+
+it("sends a PDF whole only where nothing in it may open something", async () => {
+  isAnswering = true;
+  const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});
+  const read = async (text: string) => {
+    verdict = ({ shownDocument, asksNobody }) =>
+      shownDocument === "/project/a.pdf" ? { allow: true, text } : { allow: !asksNobody, secretMarks: [1] };
+    const attachments = [{ mime: "application/pdf", url: "data:application/pdf;base64,QUJD" }];
+    const result = { title: "", output: "PDF read successfully", metadata: {}, attachments };
+    const call = { tool: "read", sessionID: "ses_pdf", callID: text, args: { filePath: "a.pdf" } };
+    await hooks["tool.execute.after"]?.(call, result);
+    return result;
+  };
+  expect((await read("The bins are emptied on Fridays.")).attachments).toHaveLength(1);
+  expect(await read("Door code 8846.")).toMatchObject({
+    output: expect.stringMatching(/`read` does not show you this PDF.*gives its text without them/),
+    attachments: [],
+  });
+});
 
 it("shows the model the smaller picture that the host has made, and the original where it has made none", async () => {
   const hooks = await ToolGatePlugin({ directory: "/project" } as never, {});

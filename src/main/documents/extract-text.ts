@@ -30,6 +30,8 @@ const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const EXTRACT_TIMEOUT_MS = 180_000;
 /** A question to the user, or the answer to the model, waits for it. */
 const LONGEST_LOOK_MS = 5000;
+/** Of a picture that the model waits for. */
+const WORDS_SECONDS = 20;
 /** A scan that takes longer is not read to its end, and the typed words of the others are told. Those in an archive take a little more. */
 const SCANS_READ_SECONDS = 3.5;
 const MAX_EXTRACT_OUTPUT_BYTES = 32 * 1024 * 1024;
@@ -107,6 +109,23 @@ export async function findTurnedPictures(filePaths: readonly string[]): Promise<
   for await (const turn of linesOf("--turns", `${LONGEST_LOOK_MS / 1000}`, ...pictures))
     turns.push(Number(turn));
   return pictures.filter((_, index) => turns[index]);
+}
+
+/** As the extractor places them, in the picture's pixels. */
+export type RecognisedWord = Readonly<Record<"left" | "top" | "right" | "bottom", number>> & {
+  readonly text: string;
+};
+
+/** The words of a picture, by how many degrees it has to be turned for them to stand upright, or null where that isn't clear in time. */
+export async function recogniseWords(
+  picture: string,
+  dotsPerInch: number,
+): Promise<readonly RecognisedWord[] | number | null> {
+  return await inLane(async () => {
+    for await (const found of linesOf("--words", `${dotsPerInch}`, `${WORDS_SECONDS}`, picture))
+      return JSON.parse(found);
+    return null;
+  });
 }
 
 async function* readEach(manner: string, filePaths: readonly string[]): AsyncGenerator<string, void> {

@@ -10,9 +10,11 @@ export {
   findMakers,
   findTurnedPictures,
   findUnseen,
+  type RecognisedWord,
   readEveryPart,
   readFileContents,
   readParts,
+  recogniseWords,
 } from "./extract-text.ts";
 export { type StagedInput, stageLargeInputText } from "./large-input.ts";
 export {

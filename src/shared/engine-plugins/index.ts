@@ -1,5 +1,6 @@
 /* What the main process and the plug-ins inside the engine agree on. */
 
+import type { PictureBox, PictureWord } from "../picture-words/index.ts";
 import type { CommandLaunch } from "./command-launch.ts";
 import { CALL_WAS_MADE, HOOK_DENIED } from "./hooks.ts";
 
@@ -152,9 +153,20 @@ export interface ReadExcerpt {
   readonly values: readonly string[];
 }
 
-/** A picture as a data URL, to be made smaller for the model if it is large. */
+/** A picture as a data URL, to be made smaller for the model if it is large. The answer tells its words, where they are known. */
 export interface ShownPicture {
   readonly picture: string;
+  /** Beside which a program of ours may have noted them. */
+  readonly file?: string;
+  /** Otherwise they are recognised, which takes seconds. */
+  readonly isToRecognise?: boolean;
+  /** What the model must not see. The answer is the picture with these places covered, and nothing else. */
+  readonly covers?: readonly PictureBox[];
+}
+
+/** A document that the model is to see as it is. The answer's `text` says what can be read of it in seconds. */
+export interface ShownDocument {
+  readonly shownDocument: string;
 }
 
 export interface GateVerdict {
@@ -177,6 +189,11 @@ export interface GateVerdict {
   readonly secretMarks?: readonly number[] | "harmless";
   /** The smaller one. Missing for a picture that can be sent as it is. */
   readonly picture?: string;
+  readonly text?: string;
+  /** Those on a picture. */
+  readonly words?: readonly PictureWord[];
+  /** They were read off it, and some signs may be others. */
+  readonly areRecognised?: boolean;
 }
 
 const REJECTED = "The user rejected permission to use this specific tool call";

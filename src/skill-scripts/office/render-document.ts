@@ -10,6 +10,7 @@ import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
 import { pdfOfPhoto } from "./pdf/photo-pages.ts";
 import { folderOfPictures, openPdf } from "./pdf/shown-pages.ts";
+import { noteWords } from "./pdf/words-on-page.ts";
 import { readDocument } from "./read-document.ts";
 import { isDelimitedTable, workbookOfTable } from "./sheets/delimited-table.ts";
 import { listedCells } from "./sheets/listed-cells.ts";
@@ -102,7 +103,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
           { from, to: ".pdf", sheetPages, hasPlaces: from === ".docx" },
           call.env,
         )));
-  const { document, paint, missingSigns } = await openPdf(pdf);
+  const { document, library, paint, missingSigns } = await openPdf(pdf);
   try {
     const { numPages: pages } = document;
     const folder = folderOfPictures(content, call.cwd);
@@ -130,7 +131,9 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       const dpi = isCoarser ? Math.floor(painting.scale * POINTS_PER_INCH) : call.dpi;
       const name = `page-${sheetPages?.[number - 1] ?? number}${dpi ? `-${dpi}dpi` : ""}.png`;
       const image = path.join(folder, name);
-      await writeWhole(image, await painting.canvas.encode("png"));
+      const png = await painting.canvas.encode("png");
+      await writeWhole(image, png);
+      await noteWords(image, png, page, library);
       const filled = word && pages > 1 ? await pageFilled(word, page, painting).catch(() => "") : "";
       if (number === pages) lastPageFilled = filled;
       else if (filled === "0%") empty.push(number);

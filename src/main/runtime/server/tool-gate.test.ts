@@ -1,11 +1,15 @@
 import { randomBytes } from "node:crypto";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import sharp from "sharp";
 import { expect, it, onTestFinished } from "vitest";
 import { TOOL_GATE_VARIABLE } from "../../../shared/engine-plugins/index.ts";
+import { type PictureWord, textOfWords } from "../../../shared/picture-words/index.ts";
 import { scanOf } from "../../../shared/testing/scans.ts";
 import { fieldsOf, parseJson, textOf } from "../../../shared/values/index.ts";
+import { runCommand } from "../../../skill-scripts/base/testing/index.ts";
+import { makePdf } from "../../../skill-scripts/office/pdf/make-pdf.ts";
+import { renderDocument } from "../../../skill-scripts/office/render-document.ts";
 import { dataFolderForTest } from "../../config/data-folder-fixture.ts";
 import { followPrivatePlaces } from "../../files/index.ts";
 import { openToolGate } from "./tool-gate.ts";
@@ -55,6 +59,27 @@ it("shows the model the first page of a fax as a picture that it takes, and tell
   const sent = Buffer.from(textOf(picture).split(",")[1] ?? "", "base64");
   expect(await sharp(sent).metadata()).toMatchObject({ format: "png", width: 800, height: 1000 });
   expect(message).toContain("has 2 pages");
+});
+
+it("covers on a page's picture whatever is named of its words, wherever they stand", async () => {
+  const cwd = path.join(dataFolderForTest(), "pages");
+  mkdirSync(cwd);
+  writeFileSync(path.join(cwd, "a.md"), "Back gate opens with 2291.\n\nDeed safe: 55-20-91");
+  await runCommand(makePdf, { cwd, args: ["a.md", "a.pdf"], env: process.env });
+  const { stdout } = await runCommand(renderDocument, { cwd, args: ["a.pdf"], env: process.env });
+  const [file = ""] = JSON.parse(stdout).images;
+  const picture = `data:image/png;base64,${readFileSync(file, "base64")}`;
+  const ask = await openGate();
+  const { words } = (await ask({ picture, file })) as { words: PictureWord[] };
+  expect(textOfWords(words)).toContain("Back gate opens with 2291.\nDeed safe: 55-20-91");
+  const shown = await ask({ picture, covers: words });
+  const covered = Buffer.from(textOf(shown.picture).split(",")[1] ?? "", "base64");
+  const darkest = async (image: Buffer | string) =>
+    (await sharp(image).flatten().greyscale().stats()).channels[0]?.min ?? 0;
+  expect(await darkest(file)).toBeLessThan(60);
+  expect(await darkest(covered)).toBeGreaterThan(150);
+  // Changed since, it may have other words in their places.
+  expect(await ask({ picture: textOf(shown.picture), file })).not.toHaveProperty("words");
 });
 
 it("names many lists without what became private by their folder and columns, once", async () => {

@@ -8,6 +8,7 @@ import {
   type GateVerdict,
   isPathIn,
   SCOPE_ARGUMENT,
+  type ShownPicture,
   TOOL_GATE_VARIABLE,
   type ToolGateAddress,
   withoutTokens,
@@ -25,12 +26,11 @@ import {
   startLoopbackServer,
   statOrNull,
 } from "../../base/index.ts";
-import { documentFormatOf, extractFileText } from "../../documents/index.ts";
+import { documentFormatOf, extractFileText, readEveryPart } from "../../documents/index.ts";
 import {
   beforeMove,
   copyForConversation,
   copyIfKnown,
-  dataUrl,
   findPrivatePlaces,
   findToldOfListed,
   followCommand,
@@ -38,7 +38,6 @@ import {
   holdNewWork,
   isWrittenByOthers,
   lookForPrivateCopies,
-  pictureForModel,
   type ToldFile,
   untilJudged,
 } from "../../files/index.ts";
@@ -70,6 +69,7 @@ import {
   scriptAddressQuestion,
   secretsQuestion,
 } from "./file-access.ts";
+import { showPicture } from "./shown-picture.ts";
 import type { EngineEvent, ServeProfile } from "./types.ts";
 
 const ID_PREFIX = "per_gate_";
@@ -215,13 +215,16 @@ export async function openToolGate(
       return;
     }
     if (isPlainRecord(body) && typeof body.picture === "string") {
-      const image = Buffer.from(body.picture.replace(/^[^,]*,/, ""), "base64");
-      void pictureForModel(image).then((picture) =>
-        sendJson(response, {
-          allow: true,
-          ...(picture && { picture: dataUrl(picture) }),
-          ...(picture?.note && { message: picture.note }),
-        } satisfies GateVerdict),
+      // Only the plug-in knows the gate's secret, so the record has the form that it sends.
+      void showPicture(body as unknown as ShownPicture).then(
+        (shown) => sendJson(response, shown),
+        (error) => sendJson(response, { message: errorMessage(error) }, 500),
+      );
+      return;
+    }
+    if (isPlainRecord(body) && typeof body.shownDocument === "string") {
+      void readEveryPart(body.shownDocument, MAX_CALL_BYTES).then(({ text }) =>
+        sendJson(response, { allow: true, text } satisfies GateVerdict),
       );
       return;
     }

@@ -1,7 +1,7 @@
 /* What files hold, in lines that can be compared: the paragraphs of a document, the rows of a workbook, the lines of a text. */
 
 import JSZip from "jszip";
-import { decodeText, looksLikeText } from "../../shared/charsets/index.ts";
+import { decodeText, looksLikeText } from "../shared/charsets/index.ts";
 import {
   attributeOf,
   partsOfSheets,
@@ -10,8 +10,8 @@ import {
   sharedTexts,
   textOfCell,
   wordsOf,
-} from "../../shared/sheet-cells/index.ts";
-import type { Lines } from "./moved-lines.ts";
+} from "../shared/sheet-cells/index.ts";
+import type { Lines } from "./live-file-history-guard/moved-lines.ts";
 
 /** The engine does nothing else while it compares two of them. */
 const MAX_BYTES = 200 * 1024;
