@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import path from "node:path";
-import { Document, LevelFormat, Packer, Paragraph, TextRun } from "docx";
+import { Document, LevelFormat, Packer, Paragraph, Table, TableCell, TableRow, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
@@ -123,3 +123,70 @@ test.each([
     expect((await linesOf(at("b.docx"))).filter((line) => line !== "Sums")).toEqual(expected);
   },
 );
+
+test.each([
+  ["bold", { bold: true }, {}, "<w:b/>"],
+  ["underlined", { underline: {} }, {}, "<w:u "],
+  ["in capitals", {}, {}, "<w:caps/>"],
+  ["in a frame", {}, {}, "<w:tc>"],
+  ["in the middle", {}, { alignment: "center" }, '<w:jc w:val="center"/>'],
+] as const)(
+  "a new title looks like an old one that is %s, and Word counts no line that has no number",
+  async (_, run, format, look) => {
+    const cwd = scratchFolder();
+    const line = (text: string, level?: number) =>
+      new Paragraph({
+        ...(level !== undefined && { numbering: { reference: "clauses", level } }),
+        children: [new TextRun({ text, bold: !level })],
+      });
+    const oldTitle = new Paragraph({ ...format, children: [new TextRun({ text: "SALE", ...run })] });
+    const cell = new TableCell({ children: [oldTitle] });
+    const title = look === "<w:tc>" ? new Table({ rows: [new TableRow({ children: [cell] })] }) : oldTitle;
+    const clauses = [line("Price", 0), line("The price is € 5.", 1), line("Law", 0), line("It is Irish.", 1)];
+    const children = [title, line("Ann sells to Bo.", 1), ...clauses, line("Schedule"), line("A car.", 1)];
+    const numbering = { config: [{ reference: "clauses", levels: LEVELS }] };
+    const old = await Packer.toBuffer(new Document({ numbering, sections: [{ children }] }));
+    writeFileSync(path.join(cwd, "old.docx"), old);
+    const text = "# 1. Loan\n\n1.1 Ann lends a car.\n\n# 2. End\n\n2.1 It ends in May.\n\n**Signed**\n\nAnn";
+    for (const opening of ["---\ntitle: Loan of a car\n---", "**Loan of a car**"]) {
+      writeFileSync(path.join(cwd, "new.md"), `${opening}\n\n${text}`);
+      const args = ["new.md", "new.docx", "--template", "old.docx"];
+      const { stdout } = await runCommand(makeWordDocument, { cwd, args });
+      expect(JSON.parse(stdout)).not.toHaveProperty("clausesNotNumbered");
+      const name = path.join(cwd, "new.docx");
+      expect(await linesOf(name)).toEqual(["Loan of a car", ...text.replace(/[#*] ?/g, "").split("\n\n")]);
+      const file = await OfficePackage.open(await readFile(name), name);
+      const [beginning] = (await file.text("word/document.xml")).split("</w:p>");
+      expect(beginning).toContain(look);
+      expect(beginning).not.toContain('w:val="Title"');
+    }
+  },
+);
+
+test("where Word counts headings alone, a new one without a number has none, and the others have theirs once", async () => {
+  const cwd = scratchFolder();
+  const heading = (text: string) =>
+    new Paragraph({
+      numbering: { reference: "clauses", level: 0 },
+      children: [new TextRun({ text, bold: true })],
+    });
+  const text = "The board agrees to all that Ann has written of this in her letter.";
+  const children = [heading("Budget"), new Paragraph(text), heading("Roof"), new Paragraph(text)];
+  const numbering = { config: [{ reference: "clauses", levels: LEVELS }] };
+  const old = await Packer.toBuffer(new Document({ numbering, sections: [{ children }] }));
+  writeFileSync(path.join(cwd, "old.docx"), old);
+  const lines = [
+    "Present",
+    "Ann",
+    "1. Van",
+    "It is sold.",
+    "2. Staff",
+    "Bo begins.",
+    "Next meeting",
+    "In May.",
+  ];
+  const written = lines.map((line, index) => (index % 2 ? line : `# ${line}`)).join("\n\n");
+  writeFileSync(path.join(cwd, "new.md"), `---\ntitle: none\n---\n${written}`);
+  await runCommand(makeWordDocument, { cwd, args: ["new.md", "new.docx", "--template", "old.docx"] });
+  expect(await linesOf(path.join(cwd, "new.docx"))).toEqual(lines);
+});

@@ -12,6 +12,7 @@ import { clauseCounterOf, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
 import { type Look, lookOf, wear } from "./dressed-paragraphs.ts";
 import { isInFile } from "./marks-in-text.ts";
 import { numbersOf } from "./numbered-things.ts";
+import { hadTypedNumber, leaveUncounted } from "./own-numbers.ts";
 import { wordsOfContents } from "./place-of-text.ts";
 
 interface Kind {
@@ -115,7 +116,13 @@ export async function watchClauses(
     const leftTyped: string[] = [];
     const contents = wordsOfContents(bodyOf(await form.part(MAIN)));
     const kindOtherwise = kindsWrittenOtherwise(labelOf);
-    for (const paragraph of await paragraphs()) {
+    const all = await paragraphs();
+    const newTexts = all.filter((one) => !old.has(one)).map(textOfParagraph);
+    const isTyped = (kind: Kind) =>
+      [kind.label.trim(), labelOf(kind)].some(
+        (label) => label && newTexts.some((text) => text.search(typed(label)) === 0),
+      );
+    for (const paragraph of all) {
       const text = textOfParagraph(paragraph);
       const isOfContents = piecesOf(paragraph).some((piece) => contents.has(piece));
       const isNew = !old.has(paragraph) && text.trim() !== "" && !isOfContents;
@@ -128,6 +135,10 @@ export async function watchClauses(
       if (kind) replaceInParagraph(paragraph, typed(labelOf(kind)), () => "");
       else if (other) replaceInParagraph(paragraph, OF_QUESTION, () => "");
       kind ??= other;
+      // Such a line only looks like a clause of the old text. Whoever types their numbers has given it none.
+      const due = isNew && !kind && !hadTypedNumber.has(paragraph) ? numberOf(probeLike(paragraph)) : null;
+      const like = due && kinds.get(keyOf(due));
+      if (like && isTyped(like)) leaveUncounted(paragraph);
       const own = kind ? null : numberOf(paragraph);
       if (isNew && own && isListed(paragraph) && !lists.has(own.list)) {
         if (!own.level)

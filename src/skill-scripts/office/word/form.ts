@@ -9,6 +9,7 @@ import { refusal } from "../office-call.ts";
 import { elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { copyProperties, declareType, dropLeftovers, linksOf, targetOf } from "../package-links.ts";
 import { isSamePicture } from "../picture.ts";
+import { stylesIn } from "../templates/new-paragraphs.ts";
 import { nearest, textOfParagraph } from "../templates/paragraphs.ts";
 import { type Manuscript, type Place, plainText, textWidthOf } from "../text/manuscript.ts";
 import { alignAnnexLists, partTitles, setAnnexes } from "./annexes.ts";
@@ -48,6 +49,7 @@ import {
   resizedLinks,
   unmarkSized,
 } from "./exchanged-pictures.ts";
+import { facesIn } from "./faces.ts";
 import { fieldsIn } from "./fields.ts";
 import { unitFinder } from "./figure-units.ts";
 import {
@@ -72,6 +74,8 @@ import {
   faceOf,
   followAddress,
   followHeadings,
+  frameTitle,
+  isBold,
   isHeading,
   isPlainText,
   isRunningText,
@@ -366,6 +370,9 @@ export async function putInto(form: OfficePackage, made: OfficePackage, whole: M
   const titleStyle = styles.get("Title") ?? "Title";
   const titlePlace = hasOwnHead ? copies.findIndex((copy) => styleOf(copy) === titleStyle) : 0;
   const opening = copies[titlePlace];
+  const isTitleByHand = isWhole && !isTitled && opening && isTextAlone(styles)(opening) && isBold(opening);
+  const titleKind = { usualSize: manuscript.size, faceOf: facesIn(await stylesIn(form)), isSection };
+  const frame = line?.localName === "tbl" ? line : null;
   // A new red head stands above the title, and looks as an old one does.
   const openings = [
     ...(hasOwnHead && redHead && lengthOfHead ? [{ former: replaced, fresh: copies }] : []),
@@ -374,10 +381,16 @@ export async function putInto(form: OfficePackage, made: OfficePackage, whole: M
       fresh: copies.slice(Math.max(0, titlePlace)),
     },
   ].filter(({ former, fresh: [line] }) => {
-    const titleLook = isTitled && line && titleLookIn(former, manuscript.size, styleOf(line));
+    const titleLook =
+      line &&
+      (isTitled || isTitleByHand) &&
+      (isWhole || !frame) &&
+      titleLookIn(former, { ...titleKind, style: styleOf(line) });
+    if (titleLook && isTitleByHand) remove(...["b", "bCs"].flatMap((name) => elementsIn(line, name)));
     if (titleLook) wear(line, titleLook, []);
     return titleLook;
   });
+  const titleFrame = openings.length && frame ? (frame.cloneNode(true) as Element) : null;
   for (const { former, fresh } of openings) followAddress(former, fresh);
   const tablesIn = (all: readonly Element[]) =>
     all.filter((one) => one.localName === "tbl" && !isImprint(textOf(one).trim()));
@@ -397,7 +410,12 @@ export async function putInto(form: OfficePackage, made: OfficePackage, whole: M
     for (const table of tables) keepAtMargin(table);
   const isLetter = (style === "公文" || manuscript.signedOn !== undefined) && !manuscript.contents;
   const madeByHand = (await headingsByHand(form, letterIn(old))).filter((line) => !isHeading(line, styles));
-  setHeadingsLike(madeByHand, others, { styles, look, levels, isLetter });
+  const titlesSet = openings.map(({ fresh: [line] }) => line);
+  setHeadingsLike(
+    madeByHand,
+    others.filter((copy) => !titlesSet.includes(copy)),
+    { styles, look, levels, isLetter },
+  );
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
   const contents = wordsOfContents(body);
   const all = childrenOf(body);
@@ -501,6 +519,7 @@ export async function putInto(form: OfficePackage, made: OfficePackage, whole: M
       isHeading: (line) => isHeading(line, styles),
       captionStyle: await styleNamed(form, "caption"),
     });
+  if (titleFrame && opening) frameTitle(opening, titleFrame);
   numberDrawings(document);
   await leaveSamePictures(form, true);
   await forgetOldText(form, document);

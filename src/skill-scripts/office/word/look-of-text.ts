@@ -34,6 +34,8 @@ import {
   wear,
   wearFace,
 } from "./dressed-paragraphs.ts";
+import { wordsIn } from "./faces.ts";
+import { mostOf } from "./headings-by-hand.ts";
 import { isImprint } from "./imprint.ts";
 import { marksAnnex } from "./official.ts";
 import { INDENTED, TABLE_GAP_POINTS, twips } from "./styles.ts";
@@ -277,7 +279,7 @@ export function setHeadingsLike(
   }
 }
 
-const isBold = (paragraph: Element): boolean => {
+export const isBold = (paragraph: Element): boolean => {
   const runs = childrenOf(paragraph).filter((run) => run.localName === "r" && textOf(run).trim());
   return runs.length > 0 && runs.every((run) => isOn(childOf(childOf(run, "rPr"), "b")));
 };
@@ -510,21 +512,67 @@ const isEmptyLine = (block: Element) =>
   !hasOtherThanText(block) &&
   !["sectPr", "br"].some((name) => elementsIn(block, name).length);
 
-/** Of a first line that was made a title by hand, centred or larger than all that follows, or has the `style` of one. */
+/** The block itself, or the only line of a table that frames it. */
+function lineAloneIn(block: Element): Element | undefined {
+  if (block.localName === "p") return block;
+  const [line, ...others] = elementsIn(block, "p").filter((one) => textOf(one).trim());
+  const hasPicture = ["drawing", "pict"].some((name) => elementsIn(block, name).length);
+  return others.length || hasPicture ? undefined : line;
+}
+
+/** A title keeps the table that framed the old one. */
+export function frameTitle(title: Element, frame: Element): void {
+  const line = lineAloneIn(frame);
+  remove(...["bookmarkStart", "bookmarkEnd"].flatMap((name) => elementsIn(frame, name)));
+  title.parentNode?.insertBefore(frame, title);
+  line?.parentNode?.replaceChild(title, line);
+}
+
+/** Word wants the formats of a run in their order. */
+const BEFORE_CAPITALS = ["rStyle", "rFonts", "b", "bCs", "i", "iCs"];
+
+const isOfCapitals = (block: Element) =>
+  /\p{Lu}{2}/u.test(textOf(block)) && !/[\p{Ll}\p{Lo}]/u.test(textOf(block));
+
+/**
+ * Of a first line that was made a title by hand, so that it stands out from what follows by its place, its frame or its letters, or
+ * has the `style` of one.
+ */
 export function titleLookIn(
   replaced: readonly Element[],
-  usualSize: number,
-  style: string | undefined,
+  {
+    usualSize,
+    style,
+    faceOf,
+    isSection,
+  }: {
+    readonly usualSize: number;
+    readonly style: string;
+    readonly faceOf: (piece: Element) => string;
+    readonly isSection: (block: Element) => boolean;
+  },
 ): Look | null {
-  const [first, ...others] = replaced.filter((block) => textOf(block).trim());
+  const [block, ...others] = replaced.filter((one) => textOf(one).trim());
+  const first = block && lineAloneIn(block);
   const paragraph = childOf(first, "pPr");
-  if (first?.localName !== "p") return null;
-  if (styleOf(first)) return paragraph && styleOf(first) === style ? { ...lookOf(first), blanks: "" } : null;
+  if (!first) return null;
+  if (paragraph && styleOf(first) && styleOf(first) === style) return { ...lookOf(first), blanks: "" };
+  if (isSection(first) || !others.length) return null;
   const sizeOf = (block: Element) => Number(valOf(elementsIn(block, "sz")[0])) / 2 || usualSize;
-  const isLarger = others.length > 0 && others.every((other) => sizeOf(other) < sizeOf(first));
-  const isTitle = isLarger || valOf(childOf(paragraph, "jc")) === "center";
-  const run = childOf(elementsIn(first, "r")[0], "rPr");
-  return isTitle ? { paragraph: paragraph ?? elementLike(first, "pPr"), run } : null;
+  const usual = mostOf(others.flatMap(wordsIn), faceOf, ({ textContent }) => textContent?.length ?? 0);
+  const isInCapitals = isOfCapitals(first) && !others.every(isOfCapitals);
+  const isTitle =
+    first !== block ||
+    isInCapitals ||
+    valOf(childOf(paragraph, "jc")) === "center" ||
+    others.every((other) => sizeOf(other) < sizeOf(first)) ||
+    wordsIn(first).every((piece) => faceOf(piece) !== usual);
+  if (!isTitle) return null;
+  const run = (childOf(elementsIn(first, "r")[0], "rPr")?.cloneNode(true) ??
+    elementLike(first, "rPr")) as Element;
+  const next = childrenOf(run).find(({ localName }) => !BEFORE_CAPITALS.includes(localName ?? ""));
+  if (isInCapitals && next?.localName !== "caps") run.insertBefore(elementLike(run, "caps"), next ?? null);
+  return { paragraph: paragraph ?? elementLike(first, "pPr"), run };
 }
 
 export const isPlainText = (paragraph: Element, styles: ReadonlyMap<string, string>): boolean =>

@@ -6,6 +6,7 @@ import { numberIn } from "../templates/clauses.ts";
 import { replaceInParagraph, textOfParagraph } from "../templates/paragraphs.ts";
 import { headingsOf, styleOf } from "./captions.ts";
 import { type ClauseNumbers, clauseNumbersIn, MAIN } from "./clause-numbers.ts";
+import { indentOf } from "./dressed-paragraphs.ts";
 
 const DIGITS = "[\\p{N}一二三四五六七八九十百]";
 
@@ -17,6 +18,9 @@ function typedLike(label: string): RegExp {
   return new RegExp(`^\\s*${like}(?!\\.?\\p{N})[\\s.、．]*`, "gu");
 }
 
+/** Lines whose number Word sets now, in place of the one that was typed there. */
+export const hadTypedNumber = new WeakSet<Element>();
+
 /** Leaves out what is typed of their numbers, and the number of an annex where the last chapters have none. */
 export async function numberAsBefore(form: OfficePackage, blocks: readonly Element[]): Promise<void> {
   const counted = await clauseNumbersIn(form);
@@ -27,11 +31,28 @@ export async function numberAsBefore(form: OfficePackage, blocks: readonly Eleme
     const pattern = label?.trim() && typedLike(label.trim());
     return pattern ? [{ block, pattern, kind: `${list} ${level}` }] : [];
   });
-  const isTyped = ({ block, pattern }: (typeof lines)[number]) =>
-    textOfParagraph(block).search(pattern) === 0;
-  const others = new Set(lines.filter((line) => !isTyped(line)).map(({ kind }) => kind));
-  for (const { block, pattern, kind } of lines)
-    if (!others.has(kind)) replaceInParagraph(block, pattern, () => "");
+  const isTypedAt = (pattern: RegExp, block: Element) => textOfParagraph(block).search(pattern) === 0;
+  for (const kind of new Set(lines.map((line) => line.kind))) {
+    const alike = lines.filter((line) => line.kind === kind);
+    const isBare = ({ block }: (typeof lines)[number]) => !alike.some((one) => isTypedAt(one.pattern, block));
+    // Where several are typed, those without are to have none, and the others count on as if these were not there.
+    const typed = alike.filter((line) => !isBare(line));
+    const isMeant = typed.length === alike.length || typed.length > 1;
+    const patterns = alike.map(({ pattern }) => pattern);
+    if (!isMeant || !typed.every(({ block }, index) => isTypedAt(patterns[index] as RegExp, block))) continue;
+    for (const [index, { block }] of typed.entries()) {
+      replaceInParagraph(block, patterns[index] as RegExp, () => "");
+      hadTypedNumber.add(block);
+    }
+    for (const { block } of alike.filter((line) => !typed.includes(line))) leaveUncounted(block);
+  }
+}
+
+/** At the margin, as a line without a number stands. */
+export function leaveUncounted(paragraph: Element): void {
+  const indent = indentOf(numberIn(paragraph, { list: "0", level: 0 }));
+  for (const { name } of [...indent.attributes]) indent.removeAttribute(name);
+  for (const name of ["left", "firstLine"]) indent.setAttribute(`w:${name}`, "0");
 }
 
 /** Such as "附录A" behind the references, which have no number either. */
