@@ -82,6 +82,17 @@ test.each([
   expect(inside[4]).toBeGreaterThan(5);
 });
 
+test.each([
+  ["Mohammed Al-Rashid", "Yard gate, with the padlock of the bin store and the small key for the meter"],
+  ["الاثنين 18 يناير 2027", "مفتاح البوابة الرئيسية مع قفل المخزن والمفتاح الصغير لخزانة العدادات خلفها"],
+])("%s stands in one line beside a column that is to be filled in", (name, text) => {
+  const rows = [["A", "B", "C", "D"], ...Array.from({ length: 3 }, () => [name, text, "We", ""])];
+  const { inside } = fitted(rows, { letters: 10.5, width: 459, padding: 8 });
+  expect(inside[0]).toBeGreaterThanOrEqual(lineWidth(name) - 0.01);
+  // There is still room for a tick or a short name.
+  expect(inside[3]).toBeGreaterThan(5);
+});
+
 test("in an Arabic invoice, the column with the texts is wider than those with a short word below a heading", () => {
   const rows = [
     ["التاريخ", "العمل", "المحامية", "الساعات", "سعر الساعة", "المبلغ (دينار)"],

@@ -286,14 +286,21 @@ function choicesOf(
   });
 }
 
+/** By the size of a letter: that of a name, a date or a few words. */
+const LONGEST_NAME = 14;
+/** For how many lines of a text it counts when such a cell is parted, which is harder to read. */
+const LINES_FOR_NAME = 2;
+
 /** How many lines each of these cells has in a column of some width. */
 function linesOf(cells: readonly string[], letters: number) {
   const parts = cells.map((cell) =>
     cell.split("\n").map((line) => partsOf(line).map((part) => lineWidth(part) * letters)),
   );
+  const isName = cells.map((cell) => lineWidth(cell) <= LONGEST_NAME && !cell.includes("\n"));
   return (width: number) => {
     const lines = parts.map((ofCell) => sumOf(ofCell.map((one) => linesIn(one, width))));
-    return { lines, together: sumOf(lines) };
+    const parted = lines.filter((count, row) => isName[row] && count > 1).length;
+    return { lines, together: sumOf(lines) + LINES_FOR_NAME * parted };
   };
 }
 
