@@ -39,6 +39,49 @@ export function blackAlongInk({ x, y, width, height }: Box, ink: Ink): Box[] {
   });
 }
 
+/** Of what a line has with its slope, by how much more a level black may cover. */
+const HARDLY_SLANTING = 1.15;
+/** By the height of its highest piece: a black that is higher would lie on a line that bends. */
+const MOST_STRAIGHT = 1.6;
+
+/**
+ * One black over the pieces of a line, since their own edges would show where letters rise or hang. It is at least as high as `least`,
+ * as far as no other ink stands below it.
+ */
+export function straightened(pieces: readonly Box[], least: number, ink: Ink): readonly Box[] {
+  const [first] = pieces;
+  if (!first) return [];
+  const middleOf = ({ x, width }: Box) => x + width / 2 - first.x;
+  const bandAt = (slope: number) => {
+    const top = Math.min(...pieces.map((one) => one.y - slope * middleOf(one)));
+    const bottom = Math.max(...pieces.map((one) => one.y + one.height - slope * middleOf(one)));
+    return { slope, top, height: bottom - top };
+  };
+  const count = Math.round(MOST_SLOPE / SLOPE_STEP);
+  const slopes = Array.from({ length: 2 * count + 1 }, (_, index) => (index - count) * SLOPE_STEP);
+  const lowest = slopes.map(bandAt).reduce((best, one) => (one.height < best.height ? one : best));
+  const level = bandAt(0);
+  const band = level.height <= HARDLY_SLANTING * lowest.height ? level : lowest;
+  if (band.height > MOST_STRAIGHT * Math.max(...pieces.map(({ height }) => height))) return pieces;
+  const blacks = pieces.map((one) => ({
+    ...one,
+    y: band.top + band.slope * middleOf(one),
+    height: band.height,
+  }));
+  const room = Math.min(...blacks.map((one) => roomBelow(one, least - band.height, ink)));
+  return blacks.map((one) => ({ ...one, height: one.height + room }));
+}
+
+/** Up to `most`, down to the next ink. */
+function roomBelow({ x, y, width, height }: Box, most: number, ink: Ink): number {
+  const [left, right] = [Math.max(0, Math.floor(x * ink.scale)), Math.ceil((x + width) * ink.scale)];
+  const from = Math.ceil((y + height) * ink.scale);
+  for (let row = from; row < Math.min(ink.height, from + most * ink.scale); row += 1)
+    for (let column = left; column < Math.min(ink.width, right); column += 1)
+      if (inkAt(ink, column, row)) return Math.max(0, row - 1 - from) / ink.scale;
+  return Math.max(0, most);
+}
+
 type Edges = Readonly<Record<"left" | "right" | "top" | "bottom", number>>;
 
 /** How many rows the ink goes down from one column to the next: with that slope its rows are sharpest. */

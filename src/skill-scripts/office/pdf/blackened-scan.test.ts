@@ -58,6 +58,46 @@ test("a Chinese name on a scan is black from its first to its last stroke, and o
   expect(isBlack).toEqual([...text].map((sign) => "张一鸣".includes(sign)));
 });
 
+test("the black over a name on a scan is straight, and as high whether its letters hang below the line or not", async () => {
+  const cwd = scratchFolder();
+  const at = (name: string) => path.join(cwd, name);
+  const [left, step, high, hanging] = [60, 7, 10, 3];
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([300, 180]);
+  const lines = ["Peggy Young", "Ann Moore", "a jug"].map((text, index) => ({ text, top: 40 + 30 * index }));
+  const words = lines.flatMap(({ text, top }) => {
+    for (const [index, letter] of [...text].entries()) {
+      const height = high + (/[gyj]/.test(letter) ? hanging : 0);
+      if (letter !== " ")
+        page.drawRectangle({ x: left + index * step, y: 180 - top - height, width: 5, height });
+    }
+    return Array.from(text.matchAll(/\S+/g), ({ 0: word, index }) => {
+      const [from, to] = [left + index * step, left + (index + word.length) * step - 2];
+      // Only the last line was read with all that hangs there.
+      const bottom = top + high + (word === "jug" ? hanging : 0);
+      return { text: word, confidence: 95, left: 3 * from, right: 3 * to, top: 3 * top, bottom: 3 * bottom };
+    });
+  });
+  writeFileSync(at("scan.pdf"), await pdf.save());
+  writeFileSync(at("reader.cjs"), `console.log(${JSON.stringify(JSON.stringify(words))})`);
+  const env = { ...process.env, TOVIX_EXTRACT_SCRIPT: at("reader.cjs") };
+  const args = ["blacken", "scan.pdf", "Peggy Young", "Ann Moore", "b.pdf"];
+  const answer = JSON.parse((await runCommand(editPdf, { cwd, args, env })).stdout);
+  const made = await openPdf(readFileSync(answer.output ?? answer.unfinishedCopy));
+  const { context } = await made.paint(await made.document.getPage(1), 4);
+  await made.document.destroy();
+  const heights = lines.slice(0, 2).map(({ text, top }) => {
+    const columns = Array.from({ length: text.length * step - 4 }, (_, index) => {
+      const { data } = context.getImageData(4 * (left + 1 + index), 4 * (top - 5), 1, 4 * 25);
+      return data.filter((shade, place) => place % 4 === 0 && shade < 128).length;
+    });
+    return [Math.min(...columns), Math.max(...columns)];
+  });
+  const [[least = 0] = []] = heights;
+  expect(least).toBeGreaterThanOrEqual(4 * (high + hanging));
+  for (const height of heights.flat()) expect(Math.abs(height - least)).toBeLessThanOrEqual(3);
+});
+
 test("a digit that stays readable beside its black goes with the number under which it is told", async () => {
   const cwd = scratchFolder();
   const at = (name: string) => path.join(cwd, name);

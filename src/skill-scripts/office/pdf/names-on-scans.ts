@@ -1,4 +1,4 @@
-import { blackAlongInk } from "./black-along-ink.ts";
+import { blackAlongInk, straightened } from "./black-along-ink.ts";
 import { linesOf, placesOverColumns } from "./column-ends.ts";
 import { isLong, misreadPlaces } from "./misread-phrases.ts";
 import { placesIn, plain } from "./plain-text.ts";
@@ -332,15 +332,25 @@ export function boxesByLine(boxes: readonly Box[]): Box[] {
   return lines;
 }
 
+/** By the height of a word without letters that hang below the line, that of one with them. */
+const WITH_HANGING = 1.35;
+
 /** Whole signs, each by itself, since a line may run askew, and what is between them: one may lie a little beside its place. */
-export const coversOf = ({ place }: Pick<PlaceOnScan, "place">, ink: Ink): Box[] =>
-  place.flatMap((word, index) => {
+export function coversOf({ place, words }: Pick<PlaceOnScan, "place" | "words">, ink: Ink): Box[] {
+  const lines: Box[][] = [];
+  for (const [index, word] of place.entries()) {
     const { x, y, width, height } = word;
     const next = place[index + 1];
     const end = next && isBeside(word, next) ? next.x : x;
     const whole = { x, y: y - RIM * height, width: Math.max(width, end - x), height: (1 + 2 * RIM) * height };
-    return blackAlongInk(whole, ink);
-  });
+    if (!isBeside(place[index - 1], word)) lines.push([]);
+    lines.at(-1)?.push(...blackAlongInk(whole, ink));
+  }
+  const highest = Math.max(...place.map(({ height }) => height));
+  const ofPrint = words.map(({ height }) => height).filter((height) => height <= WITH_HANGING * highest);
+  const least = (1 + 2 * RIM) * Math.max(highest, ...ofPrint);
+  return lines.flatMap((pieces) => straightened(pieces, least, ink));
+}
 
 /** Names are short, and their signs stand in few other words. */
 export const isOfName = (text: string, phrases: readonly string[]) =>
