@@ -9,8 +9,9 @@ import { lineOf, twips } from "./styles.ts";
 const COPIES = /^抄\s*[送报]\s*[：:]/;
 /** Whom the paper addresses, where they are too many to be named above the text. */
 const RECIPIENTS = /^主\s*送\s*[：:]/;
-/** "某某办公室 2027年1月4日印发", and no sentence that tells of it. */
-const PRINTED = /^([^，。；：,;:]*?)\s*((?:[\d〇零一二三四五六七八九十]+\s*[年月日]\s*){3}印\s*发)$/;
+/** "某某办公室 2027年1月4日印发", and no sentence that tells of it. Until the paper is signed, its day is left open. */
+const PRINTED =
+  /^(?=.*发$)([^，。；：,;:]*?)\s*([\p{N}\p{Pc}\p{S}X零一二三四五六七八九十]*\s*年(?:(?:[^\p{L}，。；：,;:]|[X零一二三四五六七八九十])*[月日]){2}\s*印\s*发)$/isu;
 
 export const isImprint = (text: string): boolean => COPIES.test(text) || PRINTED.test(text);
 
