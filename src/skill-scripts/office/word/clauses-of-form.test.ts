@@ -130,6 +130,7 @@ test.each([
   ["in capitals", {}, {}, "<w:caps/>"],
   ["in a frame", {}, {}, "<w:tc>"],
   ["in the middle", {}, { alignment: "center" }, '<w:jc w:val="center"/>'],
+  ["in the middle by hand", {}, { alignment: "center", style: "Normal" }, '<w:jc w:val="center"/>'],
 ] as const)(
   "a new title looks like an old one that is %s, and Word counts no line that has no number",
   async (_, run, format, look) => {

@@ -74,6 +74,7 @@ import {
   faceOf,
   followAddress,
   followHeadings,
+  followSignature,
   frameTitle,
   isBold,
   isHeading,
@@ -416,6 +417,7 @@ export async function putInto(form: OfficePackage, made: OfficePackage, whole: M
     others.filter((copy) => !titlesSet.includes(copy)),
     { styles, look, levels, isLetter },
   );
+  if (isLetter) await followSignature(form, replaced, copies);
   const isOfList = (copy: Element) => styleOf(copy) === (styles.get("ListParagraph") ?? "ListParagraph");
   const contents = wordsOfContents(body);
   const all = childrenOf(body);

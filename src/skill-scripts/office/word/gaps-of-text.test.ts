@@ -93,3 +93,11 @@ test.each([
 ])("a signature has the room of the old one: %s", async (_, old, fresh, gaps) => {
   expect((await gapsOf(old, fresh, {})).slice(0, -1)).toEqual(gaps);
 });
+
+test.each([
+  ["请批示。\n\n附件：预算", "妥否，请批复。\n\n附　件：1．名单"],
+  ["Please sign.\n\nEnclosures: a map", "It costs £25.\n\nEnclosures: two forms"],
+])("what is enclosed stands as far below the text as before: %j", async (below, fresh) => {
+  const old = `Dear all\nThe space is yours.\nIt is free.\n${below}`;
+  expect((await gapsOf(old, `Dear all\n\nIt is free now.\n\n${fresh}`, TIGHT)).at(-2)).toBe(240);
+});

@@ -8,7 +8,7 @@ import { spacingOf } from "./dressed-paragraphs.ts";
 import { unitFinder } from "./figure-units.ts";
 import { isImprint } from "./imprint.ts";
 import { hasBreak, sectionIn } from "./kept-sections.ts";
-import { letterIn, rightSideIn } from "./look-of-text.ts";
+import { labelOf, letterIn, rightSideIn } from "./look-of-text.ts";
 import { TABLE_GAP_POINTS, twips } from "./styles.ts";
 
 /** Lines of an address stand together also where paragraphs don't. */
@@ -173,6 +173,10 @@ export async function setApart(
     const isModel = most !== undefined && (most > 0 || !usual || isAdded);
     if (same && (same.height || (isModel && lettersOf(same.lower) === lettersOf(lower))))
       return atLeast(same.height);
+    // What is enclosed stands apart from the text, whatever that ends with.
+    const label = isHeading(upper) ? undefined : labelOf(lower);
+    const alike = gaps.find((one) => label && one.upper !== lines[0] && labelOf(one.lower) === label);
+    if (alike?.height) return atLeast(alike.height);
     if (!isModel) return atLeast(hasOwnLook(upper) ? 0 : twips(usual));
     const isAlike = (line: Element) => spaceOf(line, "after") === spaceOf(upper, "after");
     // A short text leaves the new one in the usual style, which it may not have used itself.

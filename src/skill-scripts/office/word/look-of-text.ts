@@ -26,6 +26,7 @@ import {
   alignmentsIn,
   formatOf,
   formatOfRun,
+  indentOf,
   type Look,
   longestRun,
   lookOf,
@@ -288,12 +289,14 @@ export const isBold = (paragraph: Element): boolean => {
 const markOf = (entry: Element) =>
   /^[^\p{L}\p{N}]*\p{N}+[^\p{L}\p{N}]*/u.exec(textOf(entry))?.[0].replace(/\p{N}+/gu, "0") ?? "";
 
-/** Below their table all begin with the same word, such as "Note:", and a new one looks like those. */
+/** The word that a line begins with, such as "Note:" or "Enclosures:". */
+export const labelOf = (line: Element): string | undefined =>
+  line.localName === "p" ? /^\s*[^:：]{1,20}[:：]/.exec(textOf(line))?.[0].replace(/\s/g, "") : undefined;
+
+/** Below their table all begin with the same word, and a new one looks like those. */
 export function keepLookOfNotes(copies: readonly Element[], all: readonly Element[]): void {
   const openingOf = (line: Element) =>
-    line.localName === "p" && beside(line, "previousSibling")?.localName === "tbl"
-      ? /^\s*[^:：]{1,20}[:：]/.exec(textOf(line))?.[0].trim()
-      : undefined;
+    beside(line, "previousSibling")?.localName === "tbl" ? labelOf(line) : undefined;
   const notes = all.filter((one) => !copies.includes(one) && openingOf(one));
   for (const copy of copies) {
     const like = openingOf(copy) && notes.find((one) => openingOf(one) === openingOf(copy));
@@ -397,24 +400,54 @@ export function letterIn(old: readonly Element[]): readonly Element[] {
   return end > 0 ? old.slice(0, end) : old;
 }
 
+/** A Chinese character says as much as three letters. Who gets a copy stands below the signature. */
+const isSentence = (line: Element) =>
+  line.localName === "p" &&
+  !isImprint(textOf(line).trim()) &&
+  /^.{20,}[.!?。！？]\s*$/su.test(textOf(line).replace(/\p{sc=Han}/gu, "$&$&$&"));
+
+/** The lines on the right below the last sentence: who wrote it, and when. */
+function signatureIn(blocks: readonly Element[], standsRight: (line: Element) => boolean): Element[] {
+  const lines = letterIn(blocks).filter((one) => textOf(one).trim());
+  const isOnRight = (line: Element) =>
+    line.localName === "p" &&
+    standsRight(line) &&
+    !elementsIn(line, "bidi").length &&
+    !isImprint(textOf(line).trim());
+  return lines.slice(lines.findLastIndex(isSentence) + 1).filter(isOnRight);
+}
+
 /**
  * Where whoever wrote it is named below its last sentence: at the right margin, or in the middle above the date. Null elsewhere: the
  * date of many letters stands on the right above the first.
  */
 export async function signedSide(form: OfficePackage): Promise<"right" | "center" | null> {
   const [standsRight, alignmentOf] = [await rightSideIn(form), await alignmentsIn(form)];
-  const lines = letterIn(childrenOf(bodyOf(await form.part(MAIN)))).filter((one) => textOf(one).trim());
-  // A Chinese character says as much as three letters. Who gets a copy stands below the signature.
-  const isSentence = (line: Element) =>
-    line.localName === "p" &&
-    !isImprint(textOf(line).trim()) &&
-    /^.{20,}[.!?。！？]\s*$/su.test(textOf(line).replace(/\p{sc=Han}/gu, "$&$&$&"));
-  const last = lines.findLastIndex(isSentence);
-  const isOnRight = (line: Element) =>
-    line.localName === "p" && standsRight(line) && !elementsIn(line, "bidi").length;
-  const signature = last < 0 ? undefined : lines.slice(last + 1).find(isOnRight);
-  if (!signature) return null;
+  const blocks = childrenOf(bodyOf(await form.part(MAIN)));
+  const [signature] = signatureIn(blocks, standsRight);
+  if (!signature || !letterIn(blocks).some(isSentence)) return null;
   return alignmentOf(signature) === "center" ? "center" : "right";
+}
+
+/** Whoever signs stands where the former one did, and so does the date. */
+export async function followSignature(
+  form: OfficePackage,
+  replaced: readonly Element[],
+  copies: readonly Element[],
+): Promise<void> {
+  const standsRight = await rightSideIn(form);
+  const [old, fresh] = [replaced, copies].map((blocks) => signatureIn(blocks, standsRight));
+  // The date stays the last one where more people sign than before.
+  const more = Math.max(0, (fresh?.length ?? 0) - (old?.length ?? 0));
+  for (const [index, line] of fresh?.entries() ?? []) {
+    const like = old?.[Math.max(0, index - more)];
+    if (!like) continue;
+    wear(line, lookOf(like), []);
+    // A longer name would have no room there.
+    const isAtRight = valOf(childOf(childOf(line, "pPr"), "jc")) === "right";
+    if (isAtRight)
+      for (const name of ["left", "leftChars"]) indentOf(settingsOf(line)).removeAttribute(`w:${name}`);
+  }
 }
 
 /**

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { Document, Packer, Paragraph } from "docx";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
@@ -29,6 +30,12 @@ test.each([
     ["请办理。"],
     IMPRINT,
   ],
+  [
+    "请办理。\n\n抄送：区文旅局。\n\n图书馆办公室 2027年1月　日印发",
+    ["请办理。"],
+    ["抄送：区文旅局。", "图书馆办公室2027年1月　日印发"],
+  ],
+  ["请办理。\n\n办公室 2027年__月XX日印发", ["请办理。"], ["办公室2027年__月XX日印发"]],
   ["请办理。\n\n抄送：区文旅局。\n\n附件\n\n# 名单", ["请办理。", "附件", "名单"], ["抄送：区文旅局。"]],
   ["《办法》已于2027年1月4日印发。", ["《办法》已于2027年1月4日印发。"], []],
   ["# 办法\n\n图书馆 2027年1月4日印发\n\n请遵守。", ["办法", "图书馆 2027年1月4日印发", "请遵守。"], []],
@@ -66,6 +73,29 @@ test("a new letter in the form of an official paper is signed below its text", a
   const lines = elementsIn(await (await open("a")).part("word/document.xml"), "p");
   expect(lines.map((one) => one.textContent).filter(Boolean)).toEqual(["函", text, "图书馆", "2月5日"]);
 });
+
+test.each([
+  ["区文化馆", [1280, 960]],
+  ["江岸区全民阅读工作领导小组办公室\n区文化馆", [1280, 1280, 960]],
+])(
+  "whoever signs a new paper stands as far from the margin as the former one: %j",
+  async (author, indents) => {
+    const { cwd, open } = await madeFrom({});
+    const text = "全市图书馆定于2027年2月9日检修设备，请提前告知各位读者。";
+    const signed = (words: string, right: number) =>
+      new Paragraph({ text: words, alignment: "right", indent: { right } });
+    const children = [new Paragraph(text), signed("图书馆", 1280), signed("2026年1月5日", 960)];
+    writeFileSync(
+      path.join(cwd, "old.docx"),
+      await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    );
+    const head = `title: none\nauthor: |\n  ${author.replace("\n", "\n  ")}\ndate: 2027年1月4日`;
+    writeFileSync(path.join(cwd, "a.md"), `---\n${head}\n---\n${text}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx", "--template", "old.docx"] });
+    const [, ...lines] = elementsIn(await (await open("a")).part("word/document.xml"), "p");
+    expect(lines.map((one) => Number(elementsIn(one, "ind")[0]?.getAttribute("w:right")))).toEqual(indents);
+  },
+);
 
 test.each([
   ["between lines at the foot of its page", HEAD, 2],
