@@ -36,7 +36,12 @@ interface Wanted {
   readonly isAligned?: boolean;
   readonly isOld?: boolean;
   readonly pages?: { readonly width: number; readonly height: number; readonly count: number };
+  /** The line of the last answer, where null is a picture. */
+  readonly answer?: readonly (string | null)[];
 }
+
+const pictureInLine = () =>
+  new ImageRun({ type: "png", data: PNG, transformation: { width: 60, height: 40 } });
 
 /** Below the middle of its figure, as programs write it today or as older ones did. */
 function label(left: number, top: number, from: From, isOld: boolean): string {
@@ -58,7 +63,8 @@ function label(left: number, top: number, from: From, isOld: boolean): string {
 }
 
 /** Questions on A4, the second with a labelled figure on its right. */
-async function questions({ width = 2250, from = "column", isAligned, isOld = false, pages }: Wanted = {}) {
+async function questions(wanted: Wanted = {}) {
+  const { width = 2250, from = "column", isAligned, isOld = false, pages, answer = ["B. Right"] } = wanted;
   const place = isAligned ? { align: HorizontalPositionAlign.RIGHT } : { offset: (WHOLE - width) * UNITS };
   const figure = new ImageRun({
     type: "png",
@@ -78,7 +84,9 @@ async function questions({ width = 2250, from = "column", isAligned, isOld = fal
   const children = [
     ...lines("Test", "1. Why?", BLOCK),
     new Paragraph({ children: [new TextRun(MIDDLE), figure] }),
-    ...lines("A. Left", "B. Right", "3. When?", "Answers"),
+    ...lines("A. Left"),
+    new Paragraph({ children: answer.map((one) => (one ? new TextRun(one) : pictureInLine())) }),
+    ...lines("3. When?", "Answers"),
   ];
   const size = { width: pages?.width ?? 11_906, height: pages?.height ?? 16_838 };
   const page = { size, margin: { left: MARGIN, right: MARGIN } };
@@ -202,6 +210,23 @@ test.each([
     });
   },
 );
+
+test.each([
+  ["beside its text, past graphs to choose from", ["A. ", null, "B. ", null], true],
+  ["beside its text, past graphs above their letters", [null, null], true],
+  ["in a line of its own, as the one above does", [null], false],
+])("a new figure stands %s", async (_, answer, isBeside) => {
+  const cwd = scratchFolder();
+  writeFileSync(path.join(cwd, "a.docx"), await questions({ answer }));
+  writeFileSync(path.join(cwd, "p.png"), PNG);
+  const text = "4. How?\n\n![](p.png)\n\nA. So";
+  writeFileSync(path.join(cwd, "n.md"), `---\ntitle: none\nafter: 3. When?\nbefore: Answers\n---\n${text}`);
+  await runCommand(makeWordDocument, { cwd, args: ["n.md", "b.docx", "--template", "a.docx"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "b.docx")), "b.docx");
+  const lines = elementsIn(await file.part("word/document.xml"), "p");
+  const home = lines.find(({ textContent }) => textContent?.startsWith("4. How?"));
+  expect(home && elementsIn(home, "anchor")).toHaveLength(isBeside ? 1 : 0);
+});
 
 test("a second figure of a question lies on no other one", async () => {
   const cwd = scratchFolder();

@@ -4,11 +4,11 @@ import { elementsIn, remove } from "../office-package.ts";
 import { letterOf } from "../templates/models-of-lines.ts";
 import { childOf, childrenOf, nearest } from "../templates/paragraphs.ts";
 import { bodyOf } from "./blocks.ts";
-import { isPicture, styleOf } from "./captions.ts";
+import { holdsItsPicture, isPicture, styleOf } from "./captions.ts";
 import { resize, sizeLike, sizeOf, UNITS_PER_TWIP } from "./exchanged-pictures.ts";
 import { roomAt } from "./fitted-blocks.ts";
 import { type Float, figuresIn, floatOf, hasOnlyWords, type Room, runsTextRound } from "./floats.ts";
-import { framesIn, hasText, linesInBoxes, textOf } from "./pictures.ts";
+import { framesIn, hasText, linesInBoxes, picturesIn, textOf } from "./pictures.ts";
 
 /** In twips, of a line with what parts it from the next one. */
 const LINE = 360;
@@ -44,15 +44,25 @@ export function labelsOf(picture: Element): Element[] {
   return shown.every(isLabel) ? shown : [];
 }
 
-/** The next figure above, or else below. A logo or a stamp floats beside the first line. */
+/** In a line of its own, as a formula of an older program may be, too. */
+const isFigureAlone = (block: Element) =>
+  (isPicture(block) || holdsItsPicture(block)) &&
+  picturesIn(block).filter(({ localName }) => localName !== "object").length === 1;
+
+/**
+ * The next figure above, or else below. Graphs to choose from, signs among words and pictures in a table don't tell where a figure
+ * stands. A logo or a stamp floats beside the first line.
+ */
 function modelFor(picture: Element, fresh: ReadonlySet<Element>): Model | null {
   const blocks = childrenOf(picture.parentNode as Element);
   const first = blocks.find(hasText);
-  const hasFigure = (one: Element) =>
-    one !== first && !fresh.has(one) && ["drawing", "pict"].some((name) => elementsIn(one, name).length);
   const place = blocks.indexOf(picture);
-  const other = blocks.slice(0, place).findLast(hasFigure) ?? blocks.slice(place).find(hasFigure);
-  return other ? modelIn(other) : null;
+  for (const block of [...blocks.slice(0, place).reverse(), ...blocks.slice(place)]) {
+    if (block === first || fresh.has(block) || !framesIn(block).length) continue;
+    const model = modelIn(block);
+    if (model || isFigureAlone(block)) return model;
+  }
+  return null;
 }
 
 const isAnswer = (one: Element) => one.localName === "p" && letterOf(textOf(one)) !== "";
