@@ -36,7 +36,7 @@ import { withPagesCounted } from "./word/page-references.ts";
 import { keepBrackets } from "./word/printed-brackets.ts";
 import { endColumnsBelowFormulas, keepTogetherInColumns } from "./word/printed-columns.ts";
 import { printFields } from "./word/printed-fields.ts";
-import { keepSizeOfFormulas } from "./word/printed-formulas.ts";
+import { keepLookOfFormulas } from "./word/printed-formulas.ts";
 import { correctLanguages } from "./word/printed-languages.ts";
 import { keepLinks } from "./word/printed-links.ts";
 import { keepNumbersOutOfMargin } from "./word/printed-lists.ts";
@@ -204,7 +204,7 @@ async function textForPrint(content: Uint8Array, draft?: Buffer): Promise<Print>
     await keepNumbersWhole(file),
     await keepLastRows(file),
     await correctLanguages(file),
-    await keepSizeOfFormulas(file),
+    await keepLookOfFormulas(file),
   ].includes(true);
   const marked = withPagesCounted((await file.text(MAIN_TEXT)).replace(BETWEEN_NUMBERS, "$1\u200b"));
   const hints = [...heads.unknown.map(unknownHead), fields.toCheck, numbers, leftAsText(formulasLeft ?? [])];

@@ -1,9 +1,11 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import type { Element } from "@xmldom/xmldom";
 import { Document, Packer, Paragraph, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { lacksPrograms, runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { convertDocument } from "../convert-document.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { openPdf } from "../pdf/shown-pages.ts";
 import { makeWordDocument } from "./make-document.ts";
 
@@ -36,5 +38,36 @@ test.skipIf(lacksPrograms("soffice")).each([
     const [heading, line, note] = ["Solve", "Then", "Where"].map(sizeOf);
     expect(["b", "c", "d", "f"].map(sizeOf)).toEqual([heading, line, line, note]);
     expect(new Set([heading, line, note]).size).toBeGreaterThan(1);
+  },
+);
+
+test.skipIf(lacksPrograms("soffice"))(
+  "formulas have the colours of their text in a PDF, also where parts of one differ, and nothing is missing beside a sign at their end (needs LibreOffice)",
+  async () => {
+    const cwd = scratchFolder();
+    const red = (text: string) => `<span style="color:red">${text}</span>`;
+    const text = `Plain $a$ and ${red("red $b$")}, then ${red("$\\frac{c}{d}+f=g$")}, $h$.`;
+    writeFileSync(path.join(cwd, "a.md"), `---\ntitle: none\nfooter: none\n---\n${text}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx"] });
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+    for (const sign of elementsIn(await file.part("word/document.xml"), "t")) {
+      const words = sign.textContent ?? "";
+      if (words === "h") sign.textContent = "=h×";
+      const [color] = elementsIn(sign.parentNode as Element, "color");
+      if (/^[df]$/.test(words)) color?.setAttribute("w:val", "0000FF");
+    }
+    writeFileSync(path.join(cwd, "b.docx"), await file.save());
+    await runCommand(convertDocument, { cwd, args: ["b.docx", "b.pdf"], env: process.env });
+    const { document, library } = await openPdf(readFileSync(path.join(cwd, "b.pdf")));
+    const { fnArray, argsArray } = await (await document.getPage(1)).getOperatorList();
+    const shown: Record<string, string> = {};
+    let color = "";
+    for (const [index, operator] of fnArray.entries()) {
+      if (operator === library.OPS.setFillRGBColor) color = String(argsArray[index]);
+      if (operator !== library.OPS.showText) continue;
+      const signs = argsArray[index][0].map((one: { unicode?: string }) => one.unicode ?? "");
+      shown[color] = (shown[color] ?? "") + signs.join("").normalize("NFKC").replace(/\s/g, "");
+    }
+    expect(shown).toEqual({ "#1f2937": "Plainaand,then,=h×.", "#ff0000": "redbc+=g", "#0000ff": "df" });
   },
 );
