@@ -5,6 +5,7 @@
  */
 const ExcelJS = require("exceljs");
 const JSZip = require("jszip");
+const PageSetupPropertiesXform = require("exceljs/lib/xlsx/xform/sheet/page-setup-properties-xform");
 const PageSetupXform = require("exceljs/lib/xlsx/xform/sheet/page-setup-xform");
 const StylesXform = require("exceljs/lib/xlsx/xform/style/styles-xform");
 const TableStyleInfoXform = require("exceljs/lib/xlsx/xform/table/table-style-info-xform");
@@ -119,6 +120,18 @@ StylesXform.prototype.addStyleModel = function (style, cellType) {
   return ids.get(key);
 };
 
+/** LibreOffice writes "true" where the library knows only "1", and a sheet set to fit its page lost that. */
+for (const { prototype } of [PageSetupPropertiesXform, PageSetupXform]) {
+  const { parseOpen } = prototype;
+  prototype.parseOpen = function (node) {
+    const attributes = Object.entries(node.attributes).map(([name, value]) => [
+      name,
+      value === "true" ? "1" : value,
+    ]);
+    return parseOpen.call(this, { ...node, attributes: Object.fromEntries(attributes) });
+  };
+}
+
 /** The library takes a sheet without a number for its first page to begin at 1, and each saved one printed as page 1. */
 const { parseOpen } = PageSetupXform.prototype;
 PageSetupXform.prototype.parseOpen = function (node) {
@@ -133,6 +146,78 @@ TableStyleInfoXform.prototype.render = function (stream, style) {
   return style ? render.call(this, stream, style) : false;
 };
 
+/** A file without a theme, as LibreOffice writes it, would name one that is not there. Without any, the library adds its own. */
+const { addThemes } = XLSX.prototype;
+XLSX.prototype.addThemes = function (writer, { themes }) {
+  return addThemes.call(this, writer, Object.keys(themes ?? {}).length ? { themes } : {});
+};
+
+/*
+ * The library drops the links to other workbooks, while formulas go on naming them by their place in that list, as `[1]Rates!B2`.
+ * So they are kept from the file that was read, and put into the one that is written as long as a formula reads any.
+ */
+const LINKS = Symbol("links to other workbooks");
+const RELATIONS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
+const LINK_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.externalLink+xml";
+const READS_OTHER = /<(?:f|formula[12]?|definedName)(?:\s[^>]*)?>[^<]*\[[1-9]\d*\][^<[\]]*!/;
+
+const textsOf = (parts) => Promise.all(parts.map((part) => part.async("string")));
+
+/** The files of all links, and those that the workbook lists, in its order. */
+async function linksIn(zip) {
+  const parts = zip.file(/^xl\/externalLinks\//);
+  if (!parts.length) return null;
+  const [book, relations] = await textsOf([
+    zip.file("xl/workbook.xml"),
+    zip.file("xl/_rels/workbook.xml.rels"),
+  ]);
+  const targets = new Map(
+    relations
+      .match(/<[^>]+>/g)
+      .map((one) => [/\sId="([^"]*)/.exec(one)?.[1], /\sTarget="(?:\/xl\/)?([^"]*)/.exec(one)?.[1]]),
+  );
+  const listed = [...book.matchAll(/<(?:\w+:)?externalReference\s[^>]*?:id="([^"]*)/g)];
+  const texts = await textsOf(parts);
+  return {
+    parts: parts.map(({ name }, index) => [name, texts[index]]),
+    listed: listed.map(([, id]) => targets.get(id)),
+  };
+}
+
+async function addLinks(zip, { parts, listed }) {
+  const formulas = await textsOf(zip.file(/^xl\/(?:workbook|worksheets\/[^/]*)\.xml$/));
+  if (!formulas.some((xml) => READS_OTHER.test(xml))) return;
+  for (const [name, text] of parts) zip.file(name, text);
+  const add = async (name, end, elementOf) => {
+    const [xml] = await textsOf([zip.file(name)]);
+    zip.file(
+      name,
+      xml.replace(end, () => listed.map(elementOf).join("") + end),
+    );
+  };
+  const type = `ContentType="${LINK_TYPE}"`;
+  await add("[Content_Types].xml", "</Types>", (target) => `<Override PartName="/xl/${target}" ${type}/>`);
+  const kind = `Type="${RELATIONS}/externalLink"`;
+  await add(
+    "xl/_rels/workbook.xml.rels",
+    "</Relationships>",
+    (target, index) => `<Relationship Id="link${index}" ${kind} Target="${target}"/>`,
+  );
+  const [book] = await textsOf([zip.file("xl/workbook.xml")]);
+  const list = listed.map((_, index) => `<externalReference r:id="link${index}"/>`).join("");
+  zip.file(
+    "xl/workbook.xml",
+    book.replace("</sheets>", `</sheets><externalReferences>${list}</externalReferences>`),
+  );
+}
+
+const { _finalize } = XLSX.prototype;
+XLSX.prototype._finalize = async function (writer) {
+  const links = this.workbook[LINKS];
+  if (links) await addLinks(writer.zip, links);
+  return _finalize.call(this, writer);
+};
+
 /**
  * The library finds the remarks and tables of a sheet only where Excel keeps them, and failed at a workbook that openpyxl had
  * written. So it gets them under those names, and their texts in the one form that it reads.
@@ -142,6 +227,7 @@ const usualName = (name) =>
   name.replace("comments/comment", "comments").replace("commentsDrawing", "vmlDrawing");
 XLSX.prototype.load = async function (data, options) {
   const zip = await JSZip.loadAsync(data, { base64: options?.base64 });
+  this.workbook[LINKS] = await linksIn(zip);
   let isOfOther = false;
   for (const part of zip.file(/^xl\/worksheets\/_rels\//)) {
     const links = await part.async("string");

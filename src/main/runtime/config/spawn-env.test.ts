@@ -343,3 +343,51 @@ test("a script reads a workbook whose remarks and plain table openpyxl has writt
     ["Ask Gordon", "Tyres"],
   ]);
 });
+
+test("a workbook that a script saves again keeps its links to others while it reads them, and how it prints", () => {
+  const script = `
+    const { Workbook } = require("exceljs");
+    const JSZip = require("jszip");
+    const again = async (content, change = () => {}) => {
+      const workbook = await new Workbook().xlsx.load(content);
+      change(workbook.getWorksheet("Stock"));
+      return workbook.xlsx.writeBuffer();
+    };
+    (async () => {
+      const made = new Workbook();
+      const stock = made.addWorksheet("Stock", { pageSetup: { fitToPage: true, fitToHeight: 0 } });
+      stock.getCell("A1").value = { formula: "[2]Rates!B2", result: 7 };
+      const file = await JSZip.loadAsync(await made.xlsx.writeBuffer());
+      const edit = async (name, from, to) => file.file(name, (await file.file(name).async("string")).replace(from, to));
+      // As LibreOffice and openpyxl write them.
+      await edit("xl/worksheets/sheet1.xml", 'fitToPage="1"', 'fitToPage="true"');
+      await edit("xl/workbook.xml", "</sheets>",
+        '</sheets><externalReferences><externalReference r:id="b"/><externalReference r:id="a"/></externalReferences>');
+      const link = (id, target) => '<Relationship Target="' + target + '" Type="externalLink" Id="' + id + '"/>';
+      await edit("xl/_rels/workbook.xml.rels", "</Relationships>",
+        link("a", "/xl/externalLinks/externalLink1.xml") + link("b", "externalLinks/externalLink2.xml") + "</Relationships>");
+      for (const number of [1, 2]) {
+        file.file("xl/externalLinks/externalLink" + number + ".xml", "<externalLink/>");
+        file.file("xl/externalLinks/_rels/externalLink" + number + ".xml.rels", "<Relationships/>");
+      }
+      file.remove("xl/theme/theme1.xml");
+      const saved = await again(await again(await file.generateAsync({ type: "nodebuffer" })));
+      const unread = await again(saved, (sheet) => (sheet.getCell("A1").value = 7));
+      const seen = [];
+      for (const content of [saved, unread]) {
+        const zip = await JSZip.loadAsync(content);
+        const textOf = (name) => zip.file(name).async("string");
+        const book = await textOf("xl/workbook.xml");
+        const relations = await textOf("xl/_rels/workbook.xml.rels");
+        const targets = [...book.matchAll(/<externalReference r:id="([^"]*)/g)].map(([, id]) =>
+          new RegExp('Id="' + id + '"[^>]*Target="([^"]*)').exec(relations)[1]);
+        const lacking = [...relations.matchAll(/Target="([^"]*)/g)].filter(([, target]) => !zip.file("xl/" + target));
+        seen.push([targets, zip.file(/externalLinks.*rels$/).length, lacking.length]);
+      }
+      const { pageSetup } = (await new Workbook().xlsx.load(saved)).getWorksheet("Stock");
+      console.log(JSON.stringify([...seen, pageSetup.fitToPage, pageSetup.fitToHeight]));
+    })();
+  `;
+  const targets = ["externalLinks/externalLink2.xml", "externalLinks/externalLink1.xml"];
+  expect(printedBy(script)).toEqual([[targets, 2, 0], [[], 0, 0], true, 0]);
+});
