@@ -4,7 +4,8 @@ import path from "node:path";
 import type { DrawnGlyph, Operators } from "../../../shared/pdf-glyphs/index.ts";
 import { runProgram } from "../../base/child-program.ts";
 import { type Environment, setting } from "../../base/index.ts";
-import { keptReadings, pictureKey, removeOldReadings } from "./kept-readings.ts";
+import { removeOldNotes } from "../kept-notes.ts";
+import { keptReadings, pictureKey } from "./kept-readings.ts";
 import type { openPdf } from "./shown-pages.ts";
 import { type Box, type Ink, inkOf, signsInInk, UNREAD_SIGN } from "./signs-in-ink.ts";
 
@@ -107,7 +108,7 @@ export async function wordsOnScans(
   const found = new Map<number, readonly ScannedWord[]>();
   const script = setting(env, "TOVIX_EXTRACT_SCRIPT");
   if (!pages.length || !script) return found;
-  await removeOldReadings();
+  await removeOldNotes();
   return await inFolderOfScans(async (folder) => {
     const toRead: { page: number; ink: Ink; file: string; picture: string }[] = [];
     for (const page of pages) {
