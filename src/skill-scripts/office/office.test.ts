@@ -6455,7 +6455,9 @@ test("a sheet gets another name, and all that names the sheet follows", async ()
     ["Stamp", 1],
   ]);
   if (other)
-    other.getCell("A1").value = { formula: "'fees 2025'!B2+SUM('Fees 2025:Sum'!B2)+'[1]Fees 2025'!B2" };
+    other.getCell("A1").value = {
+      formula: "'fees 2025'!B2+SUM('Fees 2025:Sum'!B2)+'[Old.xlsx]Fees 2025'!B2",
+    };
   if (other) other.getCell("A2").value = { formula: "INDIRECT(\"'Fees 2025'!B2\")" };
   workbook.definedNames.add("'Fees 2025'!$B$2", "Price");
   const { run, at, part } = desk({
@@ -6476,7 +6478,7 @@ test("a sheet gets another name, and all that names the sheet follows", async ()
   const made = await new ExcelJS.Workbook().xlsx.readFile(at("b.xlsx"));
   expect(made.getWorksheet("Ann's fees")?.getCell("B2").value).toBe(95);
   expect(made.getWorksheet("Sum")?.getCell("A1").formula).toBe(
-    "'Ann''s fees'!B2+SUM('Ann''s fees:Sum'!B2)+'[1]Fees 2025'!B2",
+    "'Ann''s fees'!B2+SUM('Ann''s fees:Sum'!B2)+'[Old.xlsx]Fees 2025'!B2",
   );
   expect(made.definedNames.getRanges("Price").ranges).toEqual(["'Ann''s fees'!$B$2"]);
   const chart = () => part("b.xlsx", "xl/charts/chart1.xml");

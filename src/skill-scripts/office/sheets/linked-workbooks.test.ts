@@ -32,6 +32,11 @@ async function packs() {
       const workbook = await new ExcelJS.Workbook().xlsx.readFile(path.join(cwd, "July.xlsx"));
       return ["C2", "C3", "D2"].map((place) => workbook.getWorksheet("Per line")?.getCell(place).result);
     },
+    /** As exceljs does by itself. */
+    async loseLinks() {
+      const file = path.join(cwd, "July.xlsx");
+      await (await new ExcelJS.Workbook().xlsx.readFile(file)).xlsx.writeFile(file);
+    },
     async links() {
       const zip = await JSZip.loadAsync(readFileSync(path.join(cwd, "July.xlsx")));
       const lists = zip.file(/^xl\/externalLinks\/_rels\//).map((one) => one.async("string"));
@@ -96,4 +101,42 @@ test("a link through which a formula reads only a name goes on leading to its ow
   writeFileSync(file, await zip.generateAsync({ type: "nodebuffer" }));
   await set({ "Per line!D2": "='[June 2.xlsx]Per line'!B2" });
   expect(await links()).toEqual(["May.xlsx", "June%202.xlsx"]);
+});
+
+test.skipIf(lacksPrograms("soffice"))(
+  "formulas whose links a script has dropped are named, and read their workbooks again once these are",
+  async () => {
+    const { set, recalculate: work, results, loseLinks } = await packs();
+    await set({ "Per line!C2": [["='[May.xlsx]Per line'!B2"], ["='[June 2.xlsx]Per line'!B3"]] });
+    await loseLinks();
+    const linksMissing = { "[1]": ["Per line!C2"], "[2]": ["Per line!C3"] };
+    const refusal = {
+      error: "LINKS_MISSING",
+      linksMissing,
+      message: expect.stringContaining('"[1]": {"linkTo"'),
+    };
+    expect(await work()).toMatchObject(refusal);
+    expect(await set({ "Per line!A9": "x" })).toMatchObject(refusal);
+    // A new link would take the number of a lost one.
+    expect(await set({ "Per line!D2": "='[June 2.xlsx]Per line'!B2" })).toMatchObject(refusal);
+    expect(await set({ "[2]": { linkTo: "June 2.xlsx" } })).toMatchObject(refusal);
+
+    await set({ "[2]": { linkTo: "June 2.xlsx" }, "[1]": { linkTo: "May.xlsx" } });
+    expect(await work()).toMatchObject({ ok: true, errors: [] });
+    expect(await results()).toEqual([5, 60, undefined]);
+
+    // The first one is read by nothing any more.
+    await set({ "Per line!C2": null });
+    await loseLinks();
+    await set({ "[2]": { linkTo: "May.xlsx" } });
+    await work();
+    expect(await results()).toEqual([undefined, 20, undefined]);
+  },
+);
+
+test("a column that is named by its year is no link", async () => {
+  const { set } = await packs();
+  expect(await set({ "Per line!D2": '=SUM(Sales[2026])*Rates!B2&"[1]Rates!B2"' })).toMatchObject({
+    ok: true,
+  });
 });

@@ -34,6 +34,9 @@ const LINK_TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml.e
 const READS =
   /"(?:[^"]|"")*"|(?:'((?:[^'[\]]|'')*)\[((?:[^'[\]]|'')+)\]((?:[^'[\]]|'')+)'|(?<![\p{L}\p{N}_.\]'])\[([^'[\]\s]+)\]([\p{L}\p{N}_.]+))!((?:\$?[a-z]{1,3}\$?\d+|\$?[a-z]{1,3}(?=:)|\$?\d+(?=:))(?::\$?[a-z]{0,3}\$?\d*)?)?/giu;
 
+/** What a formula reads through a link, also a name or several sheets. A column of a table may be called 2026, as in `Sales[2026]`. */
+const THROUGH_LINK = /(?<![\p{L}\p{N}_.\]])\[([1-9]\d*)\](?:[\p{L}\p{N}_.:]*|(?:[^'[\]]|'')*')!/gu;
+
 const FORMULAS = /(<(?:[\w.-]+:)?(?:f|formula[12]?|\w+Formula|definedName)(?:\s[^>]*)?>)([^<]+)/g;
 
 interface Read {
@@ -96,6 +99,43 @@ export async function cellsFromOthers(
   }
   return found;
 }
+
+/**
+ * Some libraries drop the links when they save a workbook, and its formulas go on naming them by their numbers. Answers the
+ * highest number that is missing, once `toMend` names them all.
+ */
+export async function refuseMissingLinks(
+  workbook: OfficePackage,
+  parts: ReadonlyMap<string, string>,
+  toMend: readonly string[] = [],
+): Promise<number> {
+  const { length } = await linkedWorkbooks(workbook);
+  const missing = new Map<string, string[]>();
+  for (const [sheet, part] of parts) {
+    if (!/\[[1-9]\d*\]/.test(await workbook.text(part))) continue;
+    const read = (await formulasOf(workbook, part)).map((cell) => ({
+      ...cell,
+      links: linksReadIn(cell.text),
+    }));
+    for (const number of new Set(read.flatMap(({ links }) => [...links]))) {
+      if (Number(number) <= length) continue;
+      const ranges = rangesOf(read.filter(({ links }) => links.has(number)));
+      const places = ranges.map((range) => `${sheet}!${range}`);
+      missing.set(number, [...(missing.get(number) ?? []), ...places]);
+    }
+  }
+  const numbers = [...missing.keys()];
+  if (numbers.every((number) => toMend.includes(number))) return Math.max(0, ...numbers.map(Number));
+  const example = numbers.map((number) => `"[${number}]": {"linkTo": "Sales May.xlsx"}`).join(", ");
+  throw refusal(
+    "LINKS_MISSING",
+    `Nothing was written. These formulas read another workbook through a link that the file has lost, as when a script saved it, and Excel may call such a file damaged. Find out which workbook it was, from an earlier copy or the user, and link it again with set_cells.cjs, in one run: {${example}}`,
+    { linksMissing: Object.fromEntries([...missing].map(([number, places]) => [`[${number}]`, places])) },
+  );
+}
+
+const linksReadIn = (formula: string): ReadonlySet<string> =>
+  new Set([...formula.replace(/"[^"]*"/g, "").matchAll(THROUGH_LINK)].map(([, number = ""]) => number));
 
 async function formulasOf(workbook: OfficePackage, part: string) {
   const cells: SheetCell[] = [];
@@ -172,17 +212,32 @@ const withNumber = (formula: string, named: string, number: number) =>
 const findFile = (book: string, folders: readonly string[]) =>
   folders.map((folder) => path.resolve(folder, book)).find(existsSync);
 
-/** `links` names the file that a link leads to now, and the one that it is to lead to. */
+/** `links` names the file that a link leads to now, or its number, and the file that it is to lead to. */
 export async function moveLinks(
   workbook: OfficePackage,
   parts: ReadonlyMap<string, string>,
   links: readonly (readonly [from: string, to: string])[],
   folders: readonly string[],
 ): Promise<void> {
+  const highest = await refuseMissingLinks(
+    workbook,
+    parts,
+    links.map(([from]) => from),
+  );
   const linked = await linkedWorkbooks(workbook);
-  for (const [from, to] of links) {
-    const link = linked.find(({ name }) => isSame(name, nameOf(from)));
-    const names = linked.map(({ name }) => name);
+  const names = linked.map(({ name }) => name);
+  const asked = [...links];
+  while (linked.length < highest) {
+    const link = await newLink(workbook, linked.length + 1);
+    linked.push(link);
+    // Nothing reads this one, but those behind it are counted from the first.
+    if (!links.some(([from]) => from === String(link.number)))
+      asked.push([String(link.number), links[0]?.[1] ?? ""]);
+  }
+  for (const [from, to] of asked) {
+    const link =
+      linked.find(({ name }) => isSame(name, nameOf(from))) ??
+      linked.find(({ number }) => String(number) === from);
     if (!link)
       throw refusal("NO_SUCH_LINK", `Nothing was written. No link leads to ${from}.`, { links: names });
     const file = findFile(to, folders);
@@ -194,6 +249,8 @@ export async function moveLinks(
 async function newLink(workbook: OfficePackage, number: number): Promise<Linked> {
   const start = "xl/externalLinks/externalLink";
   const part = `${start}${freeNumber(workbook, start)}.xml`;
+  // So the next one gets a number of its own.
+  workbook.write(part, "");
   await declareType(workbook, part, LINK_TYPE);
   const type = `${RELATIONS}/externalLink`;
   const id = await addLink(workbook, BOOK, { type, target: part.replace("xl/", "") });

@@ -6,13 +6,14 @@ import { extensionOf, officeCommand, refusal, writeOutput } from "../office-call
 import { OfficePackage } from "../office-package.ts";
 import { shortList } from "../short-list.ts";
 import { CellStyles } from "./cell-styles.ts";
+import { changedElsewhere } from "./changed-elsewhere.ts";
 import { resultsIn } from "./computed-results.ts";
 import { withRoomForResults } from "./cut-off-texts.ts";
 import { textsPassedOver } from "./figures-as-text.ts";
 import { renewFigures } from "./figures-in-charts.ts";
 import { SheetFormulas } from "./formulas.ts";
 import { askNotToCompute, withLastFigures } from "./last-figures.ts";
-import { cellsFromOthers, linkNamedWorkbooks } from "./linked-workbooks.ts";
+import { cellsFromOthers, linkNamedWorkbooks, refuseMissingLinks } from "./linked-workbooks.ts";
 import { listedCells } from "./listed-cells.ts";
 import { mayHaveProbes, otherNamesFound, withProbes } from "./other-names.ts";
 import { askToCompute } from "./set-cells.ts";
@@ -50,6 +51,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
   const workbook = await OfficePackage.open(content, file);
   const isSet = await setToWholeSeconds(workbook);
   const parts = await sheetParts(workbook);
+  await refuseMissingLinks(workbook, parts);
   const linked = await linkNamedWorkbooks(workbook, parts, [path.dirname(file), call.cwd]);
   const sheets = new Map<
     string,
@@ -155,6 +157,7 @@ export const recalculate = officeCommand(["FILE.xlsx"], async (call) => {
     ...(left.length && { leftToExcel: listedCells(left) }),
     ...(last && { lastFromExcel: { cells: listedCells(rangesAmong(last.given)), note: LAST_FROM_EXCEL } }),
     ...(otherNames.length && { otherNamesFound: shortList(otherNames, MOST_NAMES) }),
+    ...(await changedElsewhere(content, workbook, parts, results)),
     ...linked,
     ...(Object.keys(fromOthers).length && { asLastReadFromOtherWorkbooks: fromOthers }),
     ...(await timesBelowZero(workbook, parts)),

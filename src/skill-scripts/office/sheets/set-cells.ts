@@ -8,6 +8,7 @@ import { elementLike, elementsIn, OfficePackage, remove } from "../office-packag
 import { numbersWithBlanks } from "../templates/numbers-turned.ts";
 import { arrangeSheets } from "./arranged-sheets.ts";
 import {
+  areasNamed,
   changesOf,
   changesSchema,
   isCopy,
@@ -25,6 +26,7 @@ import {
 } from "./asked-cells.ts";
 import { addComments } from "./cell-comments.ts";
 import { CellStyles } from "./cell-styles.ts";
+import { figuresBefore, keepFigures } from "./changed-elsewhere.ts";
 import { addChart } from "./charts.ts";
 import { coloursOfOtherValues } from "./colours-of-values.ts";
 import { copySheet, formulasBetween } from "./copied-sheet.ts";
@@ -168,6 +170,8 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   const workbook = await OfficePackage.open(content, source);
   const parts = await sheetParts(workbook);
   await refuseUnseenRows(call, { file: source, content }, workbook, parts, given);
+  const named = new Set(areasNamed(given, [...parts.keys()]).map(({ sheet }) => sheet));
+  const figures = await figuresBefore(content, workbook, parts, named);
   const sheets = await addSheets(workbook, parts, given);
   const removals = removalsIn(given, [...parts.keys()]);
   const sortings = sortingsIn(given, [...parts.keys()]);
@@ -197,8 +201,11 @@ export const setCells = officeCommand(["FILE.xlsx CELLS.json [OUTPUT.xlsx]"], as
   await emptyUnusedTexts(workbook);
   const links = await dropUnreadWorkbooks(workbook);
   await keepLastFigures(workbook, source);
+  const changed = await workbook.save();
+  const written = await writeChanged(output, changed, { file: source, content });
+  await keepFigures(changed, figures);
   return {
-    ...(await writeChanged(output, await workbook.save(), { file: source, content })),
+    ...written,
     ...done,
     ...arranged,
     ...(moved.length && { linksMoved: moved.length, recalcNeeded: true }),
