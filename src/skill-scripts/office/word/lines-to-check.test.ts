@@ -171,7 +171,7 @@ test.each([
   },
 );
 
-test("each way to name a figure is shown, in footnotes and headers too, and those are right that were renewed with it", async () => {
+test("each way to name a figure is shown, in footnotes and headers too, and those are right that were renewed with their captions", async () => {
   const text = [
     ...[
       "表3-1 湖",
@@ -203,6 +203,9 @@ test("each way to name a figure is shown, in footnotes and headers too, and thos
   expect(renewed.linesToCheck).toEqual(["表3-1～3-3为均值，水深3.2 m。", "表3.3a与上表不同。"]);
   expect(renewed.newLinesToCheck).toEqual(["如表3-1和3-3所示。"]);
   expect(await lines("c.docx")).toEqual(expect.arrayContaining(["表3-1 河", "表3-2 海", "见表3-2。"]));
+  // Only a reader can tell whether this was put right before the tables counted on, or with them.
+  const corrected = await change("a.docx d.docx", { ...gone, "如表3-2和3-3所示": "如表3-1和3-2所示" });
+  expect(corrected.newLinesToCheck).toEqual(["如表3-1和3-2所示。"]);
 });
 
 test.each([

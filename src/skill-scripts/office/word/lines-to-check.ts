@@ -187,14 +187,15 @@ const valuesOf = (some: readonly { readonly value: string }[]) =>
 
 const namedIn = (matches: readonly Match[]) => matches.filter(({ isNamed }) => isNamed);
 
+function isSameLine(one: Element, texts: Texts, written: Texts): boolean {
+  const paragraph = texts.has(one) ? one : (nearest(one, ["p"]) ?? one);
+  return texts.get(paragraph)?.typed === written.get(paragraph)?.typed;
+}
+
 /** Whether something came, went or moved. Who only writes other numbers has looked at what names them. */
 function isShifted({ before, now }: Renumbered, texts: Texts, written: Texts): boolean {
-  const isSameLine = (one: Element) => {
-    const paragraph = texts.has(one) ? one : (nearest(one, ["p"]) ?? one);
-    return texts.get(paragraph)?.typed === written.get(paragraph)?.typed;
-  };
   const isCounted = ([one, { label }]: readonly [Element, { label: string }]) =>
-    now.get(one)?.label !== label && isSameLine(one);
+    now.get(one)?.label !== label && isSameLine(one, texts, written);
   const [left, standing] = [[...before.keys()].filter((one) => now.has(one)), [...now.keys()]];
   return left.length < before.size || !isSameRow(left, standing) || [...before].some(isCounted);
 }
@@ -269,9 +270,16 @@ function reader(
   {
     before,
     now,
+    written,
     typed,
     rearranged,
-  }: { before: State; now: State; typed: ClauseNumbers; rearranged: readonly ParagraphsMoved[] },
+  }: {
+    before: State;
+    now: State;
+    written: Texts;
+    typed: ClauseNumbers;
+    rearranged: readonly ParagraphsMoved[];
+  },
 ): (paragraph: Element, line: Line) => Numbers {
   const isNaming = wordsForNames(now.texts.values());
   const [search, searchBefore] = [searchIn(now, rows, isNaming), searchIn(before, rows, isNaming)];
@@ -284,8 +292,12 @@ function reader(
     [...now.captions].filter(isNewAsTyped).map(([, { label }]) => nameOf(wordOf(label), numbersOf(label))),
   );
   const noteNumbers = noteNumbersIn(before, now);
+  // Whoever leaves a caption's number as it was may mean the old numbers elsewhere, too.
+  const renumbered = thingsIn(captions).filter(
+    ({ meant, was, now }) => was === now || !isSameLine(meant, before.texts, written),
+  );
   const renamed = new Map(
-    thingsIn([...captions, { before: before.notes, now: now.notes }]).map((one) => {
+    [...renumbered, ...thingsIn([{ before: before.notes, now: now.notes }])].map((one) => {
       const [was, due] = [numbersOf(one.was), numbersOf(one.now)];
       return [nameOf(wordOf(one.was), was), { was, due }] as const;
     }),
@@ -419,7 +431,7 @@ export function linesToCheck(
   const notesChanged = numbersChanged([{ before: before.notes, now: now.notes }]);
   if (!sought.length && !notesChanged.length && !rearranged.length) return uncounted;
   const ofCaptions = all.filter((one) => !ofClauses.includes(one));
-  const read = reader(ofCaptions, sought, { before, now, typed, rearranged });
+  const read = reader(ofCaptions, sought, { before, now, written, typed, rearranged });
   const renumberedNames = new Set(
     [...renewed, ...clauseRows.filter((row) => row.isAboutOther)].flatMap(({ word, chapter, counts }) =>
       Array.from(counts, (count) => nameOf(word, [...chapter, count])),
