@@ -5,7 +5,18 @@
 import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { nearest } from "../templates/paragraphs.ts";
-import { basesIn, bodyOf, childOf, childrenOf, MAIN, styleOf, textOf, usualStyle, valOf } from "./blocks.ts";
+import {
+  basesIn,
+  bodyOf,
+  childOf,
+  childrenOf,
+  MAIN,
+  seenIn,
+  styleOf,
+  textOf,
+  usualStyle,
+  valOf,
+} from "./blocks.ts";
 import { headingsOf, SENTENCE_END, styleNamed } from "./captions.ts";
 import { headingLevels } from "./contents.ts";
 import { alignmentsIn, sizesIn, spacingOf } from "./dressed-paragraphs.ts";
@@ -150,25 +161,43 @@ async function titleIn(
   const first = lines.findIndex((line) => isStyled(line) || isOfChapter(line));
   if (lines[first] && isStyled(lines[first])) return from(first, isStyled);
 
-  // One that somebody has set by hand, below the head of an official paper.
-  const top = lines.indexOf(blocks[lengthOfLetterhead(blocks, await file.part(STYLES))] as Element);
-  const opening = lines[Math.max(0, top)];
-  if (opening?.localName !== "p" || isOfChapter(opening)) return [];
-  if (!/\p{L}/u.test(textOf(opening)) || SENTENCE_END.test(textOf(opening))) return [];
-  const [sizeOf, alignmentOf] = [await sizesIn(file), await alignmentsIn(file)];
-  const title = from(
-    lines.indexOf(opening),
-    (line) =>
-      line.localName === "p" &&
-      sizeOf(line) === sizeOf(opening) &&
-      alignmentOf(line) === alignmentOf(opening),
+  return titleByHand(file, blocks, { isHeading, isOfChapter });
+}
+
+/** One that somebody has set by hand, below the head of an official paper. The office or "Annex 1" may stand above it. */
+async function titleByHand(
+  file: OfficePackage,
+  blocks: readonly Element[],
+  { isHeading, isOfChapter }: Record<"isHeading" | "isOfChapter", (line: Element) => boolean>,
+): Promise<readonly Element[]> {
+  const start = lengthOfLetterhead(blocks, await file.part(STYLES));
+  const lines = blocks.slice(start).filter((block) => textOf(block).trim());
+  const text = lines.findIndex(
+    (line) => line.localName !== "p" || isOfChapter(line) || SENTENCE_END.test(textOf(line)),
   );
-  const others = lines
-    .slice(lines.indexOf(opening) + title.length)
-    .filter(({ localName }) => localName === "p");
-  const isLarger = others.length > 0 && others.every((line) => sizeOf(line) < sizeOf(opening));
-  const isCentred = others.length > 0 && alignmentOf(opening) === "center" && !others.some(isHeading);
-  return isLarger || isCentred ? title : [];
+  const opening = text < 0 ? lines : lines.slice(0, text);
+  const [sizeOf, alignmentOf] = [await sizesIn(file), await alignmentsIn(file)];
+  const below = (line: Element) => blocks.slice(blocks.indexOf(line) + 1);
+  const textsBelow = (line: Element) =>
+    below(line).filter((one) => one.localName === "p" && textOf(one).trim());
+  const isLarger = (line: Element) => textsBelow(line).every((one) => sizeOf(one) < sizeOf(line));
+
+  const most = Math.max(...opening.map(sizeOf));
+  const large = opening.filter((line) => sizeOf(line) === most && /\p{L}/u.test(textOf(line)));
+  const largest = large.find((line) => alignmentOf(line) === "center") ?? large[0];
+  if (!largest) return [];
+  const isLike = (line: Element, other: Element) => alignmentOf(line) === alignmentOf(other);
+  // Somebody may have said which one it is, where the office's name is larger.
+  const first = opening.find((line) => levelIn(line) && isLike(line, largest) && isLarger(line)) ?? largest;
+  const lower = opening.slice(opening.indexOf(first));
+  const end = lower.findIndex((line) => sizeOf(line) !== sizeOf(first) || !isLike(line, first));
+  const title = end < 0 ? lower : lower.slice(0, end);
+  const last = title.at(-1) ?? first;
+  const isCentred = alignmentOf(first) === "center" && !textsBelow(last).some(isHeading);
+  return below(last).some((block) => block.localName === "tbl" || seenIn(block)) &&
+    (isCentred || isLarger(last))
+    ? title
+    : [];
 }
 
 const BEHIND_LEVEL = /^(?:divId|cnfStyle|rPr|sectPr|pPrChange)$/;

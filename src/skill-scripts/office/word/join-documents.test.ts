@@ -344,6 +344,44 @@ test.skipIf(lacksPrograms("soffice"))(
   },
 );
 
+test("the contents list a paper by its title, whatever stands above and below that, and what they list is told", async () => {
+  const { run, write } = desk();
+  type Line = readonly [text: string, size: number, alignment?: "center"];
+  const table = () =>
+    new Table({ rows: [new TableRow({ children: [new TableCell({ children: [new Paragraph("3")] })] })] });
+  const text: Line = ["We met at nine.", 24];
+  const papers: Record<string, readonly (Line | "table")[]> = {
+    "Stock of May": [["Stock of May", 40, "center"], "table"],
+    "Plain stock": [["Plain stock", 24], "table"],
+    "Annexed stock": [["Annex 1", 32], ["Annexed stock", 44, "center"], "table", ["Counted by Li", 24]],
+    "Minutes of May": [["Library", 24, "center"], ["Minutes of May", 32, "center"], text],
+    "Yearly report": [["Yearly report", 44, "center"], ["for the town", 32, "center"], text],
+    Library: [["Library", 64, "center"], ["Minutes of June", 52, "center"], text],
+    null: [text, text],
+  };
+  const names = Object.keys(papers).map((_, index) => `${index}.docx`);
+  for (const [index, lines] of Object.values(papers).entries()) {
+    const children = lines.map((line) => {
+      if (line === "table") return table();
+      const [words, size, alignment] = line;
+      return new Paragraph({ alignment, children: [new TextRun({ text: words, size })] });
+    });
+    write(names[index] ?? "", await Packer.toBuffer(new Document({ sections: [{ children }] })));
+  }
+  write("t.md", "---\ntitle: Papers\nstyle: book\ncontents: Contents\n---\n");
+  await run(makeWordDocument, "t.md t.docx");
+  const listed = async (files: readonly string[]) => {
+    const { firstInContents } = await run(joinDocuments, `t.docx ${files.join(" ")} book.docx`);
+    expect(firstInContents.note).toContain('"# Minutes of May"');
+    return firstInContents.titles.map(({ title }: { title: string | null }) => String(title));
+  };
+  expect(await listed(names)).toEqual(Object.keys(papers));
+  // What the note advises where the office is larger than the title.
+  write("c.json", JSON.stringify({ "Minutes of June": "# Minutes of June" }));
+  await run(replaceText, "5.docx c.json June.docx");
+  expect(await listed(["June.docx"])).toEqual(["Minutes of June"]);
+});
+
 test("what is added to a paper in a book looks as that paper does", async () => {
   const { run, write, read } = desk();
   for (const [name, text] of Object.entries({ Notice: OFFICIAL, Report: REPORT })) {

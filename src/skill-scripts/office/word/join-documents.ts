@@ -1,17 +1,18 @@
 /* Chapters that lie in files of their own become one book, each as it is there. */
+import type { Element } from "@xmldom/xmldom";
 import { noteSources } from "../made-files.ts";
 import { checked, officeCommand, writeOutput } from "../office-call.ts";
-import { OfficePackage } from "../office-package.ts";
+import { elementsIn, OfficePackage } from "../office-package.ts";
 import { paperSchema } from "../paper.ts";
 import { readDocument } from "../read-document.ts";
 import { shortList } from "../short-list.ts";
 import { removeComments } from "../templates/final-text.ts";
 import { lookSchema, pagesSchema } from "../text/manuscript.ts";
 import { append, beginNotes } from "./appended-text.ts";
-import { MAIN } from "./blocks.ts";
+import { MAIN, shortened, textOf } from "./blocks.ts";
 import { keepFirstAsPaper } from "./bound-papers.ts";
 import { bringChapter } from "./brought-chapter.ts";
-import { CONTENTS_TO_RENEW } from "./contents.ts";
+import { CONTENTS_TO_RENEW, headingLevels } from "./contents.ts";
 import type { Field } from "./fields.ts";
 import { numberDrawings } from "./form.ts";
 import { wordsIn } from "./length-of-text.ts";
@@ -30,6 +31,20 @@ const toldComments = (comments: readonly string[]) =>
 
 const PAPER_CHANGED =
   "These files were written on another paper. Wide tables and pictures were made to fit, and margins are narrower on a smaller paper: look at the pages, and tell the user. Where another paper is meant for all, run it again with --paper, such as A4.";
+
+const FIRST_IN_CONTENTS =
+  'What the contents list first of each file. Where that is null, or an office in place of the title, make the title a heading in a copy of that file, with replace_text.cjs and { "Minutes of May": "# Minutes of May" }, and join these again.';
+
+/** Of the files that came behind the book's own text, each with its blocks. */
+async function firstInContents(book: OfficePackage, files: ReadonlyMap<string, readonly Element[]>) {
+  const levelOf = await headingLevels(book);
+  const titles = [...files].map(([name, blocks]) => {
+    const lines = blocks.flatMap((block) => (block.localName === "p" ? block : elementsIn(block, "p")));
+    const title = lines.find((line) => levelOf(line) !== null && textOf(line).trim());
+    return { file: name, title: title ? shortened(textOf(title).trim()) : null };
+  });
+  return { note: FIRST_IN_CONTENTS, titles: shortList(titles) };
+}
 
 const FORMS = [
   "FILE.docx FILE.docx ... OUTPUT.docx [--paper A4] [--orientation portrait] [--columns 2] [--runOn [--countOn]]",
@@ -92,7 +107,9 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
     await keepFirstAsPaper(book, others);
   }
   const counted = runOn ? await runOnParts(book, others, countOn === true) : {};
-  for (const [index, file] of runOn ? [] : others.entries()) await append(book, file, index + 1);
+  const appended = new Map<string, readonly Element[]>();
+  for (const [index, file] of runOn ? [] : others.entries())
+    appended.set(sources[index + 1] ?? "", await append(book, file, index + 1));
   numberDrawings(await book.part(MAIN));
   const { isFilled, lacksHeadings, pageNumbers } = await fillContents(book, isOfAll);
   const written = await writeOutput(output, await book.save());
@@ -102,6 +119,7 @@ export const joinDocuments = officeCommand(FORMS, async (call) => {
     words: await wordsIn(book),
     ...(lacksHeadings && { contents: NO_HEADINGS_YET }),
     ...(isFilled && { note: CONTENTS_TO_RENEW }),
+    ...(isFilled && appended.size > 0 && { firstInContents: await firstInContents(book, appended) }),
     ...(pageNumbers && { pageNumbers }),
     ...(onOtherPaper.length > 0 && {
       paperChanged: { to: paper, files: shortList(onOtherPaper), note: PAPER_CHANGED },
