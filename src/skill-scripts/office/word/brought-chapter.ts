@@ -23,6 +23,7 @@ import { type Field, fieldsIn } from "./fields.ts";
 import { watchRoom } from "./fitted-blocks.ts";
 import { forgetOldText, numberDrawings } from "./form.ts";
 import { sectionIn } from "./kept-sections.ts";
+import { countOfColumns } from "./one-paper.ts";
 import { numberAsBefore } from "./own-numbers.ts";
 import { linesIn } from "./pictures.ts";
 import { placeNamedBy } from "./places.ts";
@@ -303,7 +304,7 @@ function renumber(
   }
 }
 
-/** On the pages around `next`, but for what lies across. Answers the blocks of the other text, the `index`th that comes. */
+/** On the pages around `next`, but for what needs wide ones. Answers the blocks of the other text, the `index`th that comes. */
 export async function appendOnPagesOf(
   book: OfficePackage,
   file: OfficePackage,
@@ -322,8 +323,12 @@ export async function appendOnPagesOf(
   const bare = home.cloneNode(true) as Element;
   remove(...childrenOf(bare).filter(({ localName }) => /Reference$/.test(localName ?? "")));
   const makeFit = await watchRoom(file);
+  // One that lies across among upright ones, without columns, is there for a wide table.
+  const runsAcross = liesAcross(home) && (countOfColumns(home) > 1 || ends.every(liesAcross));
   for (const section of elementsIn(source, "sectPr")) {
-    const pages = pagesLike(bare, section);
+    // What stands in columns has room on an upright page too.
+    const isWide = liesAcross(section) && countOfColumns(section) === 1;
+    const pages = pagesLike(bare, runsAcross || isWide);
     remove(...childrenOf(section));
     for (const one of childrenOf(pages))
       section.appendChild((source.ownerDocument as Document).importNode(one as Node, true));
@@ -341,7 +346,7 @@ export async function appendOnPagesOf(
       continue;
     }
     // The report's own last text stays on its pages.
-    section.parentNode?.replaceChild(isOfReport ? last : pagesLike(home, section), section);
+    section.parentNode?.replaceChild(isOfReport ? last : pagesLike(home, liesAcross(section)), section);
     isOfReport = false;
   }
   return appended.filter(({ localName }) => localName !== "sectPr");

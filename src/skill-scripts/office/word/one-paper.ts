@@ -54,7 +54,7 @@ function setColumns(section: Element, count: number): void {
   columns.setAttribute("w:num", String(count));
 }
 
-const countOfColumns = (section: Element | undefined) =>
+export const countOfColumns = (section: Element | undefined) =>
   Number(childOf(section, "cols")?.getAttribute("w:num")) || 1;
 
 const inCm = (side: number) => Math.round((side / twips(72)) * 25.4) / 10;

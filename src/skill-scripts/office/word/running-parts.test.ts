@@ -1,12 +1,13 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { Document, LevelFormat, Packer, Paragraph, TextRun } from "docx";
+import { Document, LevelFormat, Packer, PageOrientation, Paragraph, TextRun } from "docx";
 import { expect, test } from "vitest";
 import { runCommand, scratchFolder } from "../../base/testing/index.ts";
 import { elementsIn, OfficePackage } from "../office-package.ts";
 import { childOf, textOf, valOf } from "./blocks.ts";
 import { clauseNumbersIn } from "./clause-numbers.ts";
 import { joinDocuments } from "./join-documents.ts";
+import { liesAcross } from "./turned-pages.ts";
 
 interface Part {
   readonly font: string;
@@ -159,4 +160,23 @@ test("parts run on with their own numbers where nothing else is asked for", asyn
     const { stdout } = await runCommand(joinDocuments, { cwd, args: line.split(" ") });
     expect(JSON.parse(stdout)).toMatchObject({ ok: false, error: "USAGE" });
   }
+});
+
+const ACROSS = { size: { width: 11_906, height: 16_838, orientation: PageOrientation.LANDSCAPE } };
+const UPRIGHT = { size: { width: 12_240, height: 15_840 } };
+
+test.each([
+  { what: "upright ones on pages that lie across", pages: [ACROSS, UPRIGHT], columns: [2, 1], left: [true] },
+  { what: "columns on upright pages", pages: [UPRIGHT, ACROSS], columns: [1, 2], left: [false] },
+  { what: "no wide page on upright ones", pages: [UPRIGHT, ACROSS], columns: [1, 1], left: [false, true] },
+])("a part runs on in the pages of the first: $what", async ({ pages, columns, left }) => {
+  const cwd = scratchFolder();
+  for (const [index, page] of pages.entries()) {
+    const properties = { page, column: { count: columns[index], space: 400 } };
+    const made = new Document({ sections: [{ properties, children: [new Paragraph("1. Why?")] }] });
+    writeFileSync(path.join(cwd, `${index}.docx`), await Packer.toBuffer(made));
+  }
+  await runCommand(joinDocuments, { cwd, args: ["0.docx", "1.docx", "all.docx", "--runOn"] });
+  const file = await OfficePackage.open(readFileSync(path.join(cwd, "all.docx")), "all.docx");
+  expect(elementsIn(await file.part("word/document.xml"), "sectPr").map(liesAcross)).toEqual(left);
 });

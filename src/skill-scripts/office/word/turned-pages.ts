@@ -41,11 +41,11 @@ export function turn(section: Element): void {
   size.setAttribute("w:orient", Number(height) > Number(width) ? "landscape" : "portrait");
 }
 
-/** The pages around a text that comes into another document, turned where its own were. */
-export function pagesLike(home: Element, section: Element): Element {
+/** The pages around a text that comes into another document, turned where it needs that. */
+export function pagesLike(home: Element, isAcross: boolean): Element {
   const own = home.cloneNode(true) as Element;
   goOn(own);
-  if (liesAcross(own) !== liesAcross(section)) turn(own);
+  if (liesAcross(own) !== isAcross) turn(own);
   return own;
 }
 
