@@ -33,11 +33,12 @@ import {
   TYPE_SCALE,
   WHOLE_TABLE_SHARE,
 } from "../text/type-scale.ts";
+import { signedWithoutTitle, withSignature } from "../word/end-of-letter.ts";
 import { type Drawing, type FontName, finishDrawing, heightAboveBaseLine, startDrawing } from "./drawing.ts";
 
 export const makePdf = officeCommand(["TEXT.md OUTPUT.pdf"], async (call) => {
   const source = call.input();
-  const written = await readManuscript(source, call.cwd);
+  const written = withSignature(signedWithoutTitle(await readManuscript(source, call.cwd)));
   const manuscript = withEndnotes(written);
   if (needsWord(manuscript))
     throw refusal(

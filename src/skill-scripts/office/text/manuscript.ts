@@ -227,8 +227,8 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
   readonly text: string;
   /** Author and date. */
   readonly byline: string;
-  /** Where author and date stand at the end of a letter: at the right margin, or the one in the middle above the other. */
-  readonly signedOn?: "right" | "center";
+  /** Where author and date stand at the end of a letter: at a margin, or the one in the middle above the other. */
+  readonly signedOn?: Align;
   /** Whether the document that it comes into names who gets a copy between lines of its own, at the foot of the page. */
   readonly hasImprint?: boolean;
   /** The number of the first footnote. */
@@ -243,6 +243,7 @@ export interface Manuscript extends z.infer<typeof settingsSchema> {
     readonly picturesShownAsText?: readonly string[];
     readonly picturesChanged?: readonly string[];
     readonly notSet?: Readonly<Record<string, string>>;
+    readonly signature?: string;
   };
   /** In points, as the page is held. */
   readonly page: { readonly width: number; readonly height: number; readonly margin: number };

@@ -406,27 +406,30 @@ const isSentence = (line: Element) =>
   !isImprint(textOf(line).trim()) &&
   /^.{20,}[.!?。！？]\s*$/su.test(textOf(line).replace(/\p{sc=Han}/gu, "$&$&$&"));
 
+const isFromRight = (line: Element) => elementsIn(line, "bidi").length > 0;
+
 /** The lines on the right below the last sentence: who wrote it, and when. */
 function signatureIn(blocks: readonly Element[], standsRight: (line: Element) => boolean): Element[] {
   const lines = letterIn(blocks).filter((one) => textOf(one).trim());
   const isOnRight = (line: Element) =>
-    line.localName === "p" &&
-    standsRight(line) &&
-    !elementsIn(line, "bidi").length &&
-    !isImprint(textOf(line).trim());
+    line.localName === "p" && standsRight(line) && !isImprint(textOf(line).trim());
   return lines.slice(lines.findLastIndex(isSentence) + 1).filter(isOnRight);
 }
 
 /**
- * Where whoever wrote it is named below its last sentence: at the right margin, or in the middle above the date. Null elsewhere: the
- * date of many letters stands on the right above the first.
+ * Where whoever wrote it is named below its last sentence: at the margin where lines end, or in the middle above the date. Null
+ * elsewhere: the date of many letters stands on the right above the first.
  */
-export async function signedSide(form: OfficePackage): Promise<"right" | "center" | null> {
+export async function signedSide(form: OfficePackage): Promise<"left" | "right" | "center" | null> {
   const [standsRight, alignmentOf] = [await rightSideIn(form), await alignmentsIn(form)];
   const blocks = childrenOf(bodyOf(await form.part(MAIN)));
+  const last = letterIn(blocks).findLast(isSentence);
   const [signature] = signatureIn(blocks, standsRight);
-  if (!signature || !letterIn(blocks).some(isSentence)) return null;
-  return alignmentOf(signature) === "center" ? "center" : "right";
+  // Many a file that was made by a program has all its Arabic lines there.
+  if (!last || !signature || standsRight(last)) return null;
+  if (alignmentOf(signature) === "center") return "center";
+  // In a line that runs from the right, Word takes "right" for its end.
+  return isFromRight(signature) ? "left" : "right";
 }
 
 /** Whoever signs stands where the former one did, and so does the date. */
@@ -436,7 +439,9 @@ export async function followSignature(
   copies: readonly Element[],
 ): Promise<void> {
   const standsRight = await rightSideIn(form);
-  const [old, fresh] = [replaced, copies].map((blocks) => signatureIn(blocks, standsRight));
+  const [old, fresh] = [replaced, copies].map((blocks) =>
+    signatureIn(blocks, standsRight).filter((line) => !isFromRight(line)),
+  );
   // The date stays the last one where more people sign than before.
   const more = Math.max(0, (fresh?.length ?? 0) - (old?.length ?? 0));
   for (const [index, line] of fresh?.entries() ?? []) {

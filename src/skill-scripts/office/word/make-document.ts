@@ -84,12 +84,13 @@ import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
 import { watchChapterPages } from "./chapter-pages.ts";
 import { watchClauses } from "./clauses-of-form.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
+import { endOfLetter, isNoteBelow, linesToSign, type SignedOn, signedWithoutTitle } from "./end-of-letter.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
 import { type Field, fieldsIn } from "./fields.ts";
 import { nameFieldsAfter } from "./fields-that-went.ts";
 import { fittedTo } from "./fitted-text.ts";
 import { hasChaptersAround, hasSeveralChapters, putInto, renewContents, wordsKept } from "./form.ts";
-import { holdsImprint, imprintOf, isImprint, withoutImprint } from "./imprint.ts";
+import { holdsImprint, imprintOf, withoutImprint } from "./imprint.ts";
 import { wordsIn } from "./length-of-text.ts";
 import { signedSide } from "./look-of-text.ts";
 import { nameMarksAfter } from "./marks-in-text.ts";
@@ -102,8 +103,6 @@ import {
   annexMarkLook,
   isAnnexList,
   isAnnexMark,
-  isNote,
-  isSlipMark,
   linesOf,
   OFFICIAL_MARGINS,
   officialBlocks,
@@ -156,7 +155,7 @@ export const makeWordDocument = officeCommand(
     const template = call.template(".docx", ".dotx");
     const output = call.output(".docx");
     if (!template) {
-      const manuscript = await readManuscript(input, call.cwd);
+      const manuscript = signedWithoutTitle(await readManuscript(input, call.cwd));
       const {
         content: counted,
         captions,
@@ -183,7 +182,7 @@ export const makeWordDocument = officeCommand(
     const form = await OfficePackage.open(former, template);
     const manuscript = await readManuscript(input, call.cwd, (place) => hasChaptersAround(form, place));
     const side = await signedSide(form);
-    const letter = side ? asLetter(manuscript, side) : manuscript;
+    const letter = side ? asLetter(manuscript, side) : signedWithoutTitle(manuscript);
     const hasImprint = !manuscript.before && holdsImprint(childrenOf(bodyOf(await form.part(MAIN))));
     const fitted = await fittedTo(form, { ...letter, hasImprint });
     const made = await OfficePackage.open(await packed(fitted, output), output);
@@ -377,7 +376,12 @@ function documentOf(manuscript: Manuscript): Document {
   );
   if (isSigned) {
     const end = endOfLetter(blocks);
-    parts.splice(end, 0, signatureOf(manuscript, isNoteBelow(blocks[end])));
+    const lines = signatureOf(manuscript, linesToSign(manuscript), isNoteBelow(blocks[end]));
+    parts.splice(
+      end,
+      0,
+      lines.map(({ text, look }) => paragraph([{ text }], look, around)),
+    );
   }
   const margin = twips(page.margin);
   const [top, bottom] = isOfficial
@@ -440,30 +444,8 @@ function bringsCover({ blocks }: Manuscript): boolean {
   return end >= 0 && end < contents;
 }
 
-/** What is cut off and handed in, what is annexed, and who gets a copy stand below the signature. */
-function endOfLetter(blocks: readonly Block[]): number {
-  const next = blocks.findIndex((block, index) => {
-    if (block.kind !== "heading" && block.kind !== "paragraph") return false;
-    const text = plainText(block.spans).trim();
-    const isApart = block.kind === "heading" || blocks[index - 1]?.kind === "pageBreak";
-    return (
-      [isCutLine, isImprint, isSlipMark].some((test) => test(text)) ||
-      isAnnexMark(block) ||
-      (isApart && /^附\s*件/.test(text))
-    );
-  });
-  const end = next < 0 ? blocks.length : blocks[next - 1]?.kind === "rule" ? next - 1 : next;
-  // An annex may begin a page.
-  const last = blocks.findLastIndex((block, index) => index < end && block.kind !== "pageBreak");
-  return isNoteBelow(blocks[last]) ? last : end;
-}
-
-/** Such as whom to ask. A slip may have its name in brackets, too. */
-const isNoteBelow = (block: Block | undefined): boolean =>
-  block?.kind === "paragraph" && isNote(plainText(block.spans)) && !isSlipMark(plainText(block.spans));
-
 /** Its author and date would else stand below the title, and its annexes follow at once. */
-function asLetter(manuscript: Manuscript, side: "right" | "center"): Manuscript {
+function asLetter(manuscript: Manuscript, side: SignedOn): Manuscript {
   const { style, title, after, before } = manuscript;
   const letter = { ...manuscript, blocks: withAnnexesSet(manuscript.blocks, Boolean(after)) };
   // Text below a place has the old signature among what it replaces, but a chapter is not signed.

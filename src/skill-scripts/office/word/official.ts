@@ -362,23 +362,25 @@ export function redHeadOf({ redHead, number, signer, size, page }: Manuscript): 
  * Who signs, and when, at the end. The names stand in the middle above the date, whose end is four letters from the margin, or
  * more where a name needs the room: a seal covers both. A note below them would say nothing alone on the next page.
  */
-export function signatureOf(manuscript: Manuscript, hasNoteBelow: boolean): Paragraph[] {
-  const { author, date, size, signedOn = "center" } = manuscript;
+export function signatureOf(
+  manuscript: Manuscript,
+  lines: readonly string[],
+  hasNoteBelow: boolean,
+): { readonly text: string; readonly look: IParagraphOptions }[] {
+  const { size, signedOn = "center" } = manuscript;
   const isInMiddle = signedOn === "center";
-  const lines = [...author.split("\n"), date].filter((line) => line.trim());
   const widths = lines.map((line) => lettersIn(line) * size);
   const room = textWidthOf(manuscript);
   const width = Math.min(room, Math.max((widths.at(-1) ?? 0) + 8 * size, ...widths.map((one) => one + size)));
-  return lines.map(
-    (text, index) =>
-      new Paragraph({
-        style: "Normal",
-        alignment: signedOn,
-        keepLines: true,
-        ...((hasNoteBelow || index < lines.length - 1) && { keepNext: true }),
-        ...(isInMiddle && { indent: { left: twips(room - width) } }),
-        ...(isInMiddle && index === 0 && { spacing: { before: twips(LINE_POINTS) } }),
-        children: [new TextRun(text)],
-      }),
-  );
+  return lines.map((text, index) => ({
+    text,
+    look: {
+      style: "Normal",
+      alignment: signedOn,
+      keepLines: true,
+      ...((hasNoteBelow || index < lines.length - 1) && { keepNext: true }),
+      ...(isInMiddle && { indent: { left: twips(room - width) } }),
+      ...(isInMiddle && index === 0 && { spacing: { before: twips(LINE_POINTS) } }),
+    },
+  }));
 }
