@@ -139,8 +139,10 @@ export function endSection(body: Element): void {
   if (last?.localName !== "p" || elementsIn(last, "sectPr").length || isOfFloating) {
     const end = body.appendChild(elementLike(section, "p")) as Element;
     keepLow(end).appendChild(section);
-    // Below an empty line of its own, it forgets how far the next title is set in.
-    end.appendChild(elementLike(section, "r")).appendChild(elementLike(section, "tab"));
+    // Below an empty line of its own, it forgets how far the next title is set in. What is seen there may begin a page.
+    const run = end.appendChild(elementLike(section, "r"));
+    run.appendChild(elementLike(section, "rPr")).appendChild(elementLike(section, "vanish"));
+    run.appendChild(elementLike(section, "tab"));
     return;
   }
   const format =
