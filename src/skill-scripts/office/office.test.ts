@@ -6468,6 +6468,7 @@ test("a sheet gets another name, and all that names the sheet follows", async ()
       "Fees 2025!D1": { chart: "bar", of: "A1:B3" },
     },
     "taken.json": { "Fees 2025": { rename: "sum" } },
+    "swapped.json": { "Fees 2025": { rename: "Sum" }, Sum: { rename: "Fees 2025" } },
     "more.json": { "Ann's fees!A4": [["Card", 5]], "Ann's fees": { rename: "Fees" } },
   });
   expect(await run(setCells, "a.xlsx taken.json b.xlsx")).toMatchObject({ error: "NO_SHEET_NAME" });
@@ -6486,6 +6487,14 @@ test("a sheet gets another name, and all that names the sheet follows", async ()
   // What grows in the same run stays so.
   await run(setCells, "b.xlsx more.json");
   expect(await chart()).toContain("'Fees'!$B$2:$B$4");
+  // One takes the name that the other gives up.
+  expect(await run(setCells, "a.xlsx swapped.json s.xlsx")).toMatchObject({
+    sheetsRenamed: 2,
+    oldNameInTexts: ["Fees 2025!A2"],
+  });
+  const swapped = await new ExcelJS.Workbook().xlsx.readFile(at("s.xlsx"));
+  expect(swapped.worksheets.map(({ name }) => name)).toEqual(["Sum", "Fees 2025"]);
+  expect(swapped.getWorksheet("Fees 2025")?.getCell("A1").formula).toMatch(/^'Sum'!B2\+/);
 });
 
 test("a table with many columns is set smaller, so that no word breaks in two", async () => {

@@ -56,28 +56,36 @@ export function refuseUnfitName(name: string, others: readonly string[]): void {
     );
 }
 
-/** Answers the cells whose formula has the old name in a quoted text, as `INDIRECT` takes it. */
-export async function renameSheet(workbook: OfficePackage, from: string, to: string): Promise<string[]> {
-  refuseUnfitName(
-    to,
-    namesOfSheets(await workbook.part("xl/workbook.xml")).filter((name) => name !== from),
-  );
+/**
+ * All at once, since one may take the name that another gives up. Answers the cells whose formula has an old name in a quoted text,
+ * as `INDIRECT` takes it.
+ */
+export async function renameSheets(
+  workbook: OfficePackage,
+  names: readonly (readonly [from: string, to: string])[],
+): Promise<string[]> {
+  const freshOf = (name: string) => names.find(([from]) => isSame(from, name))?.[1] ?? name;
+  const all = namesOfSheets(await workbook.part("xl/workbook.xml")).map(freshOf);
+  for (const [, to] of names) refuseUnfitName(to, all.toSpliced(all.indexOf(to), 1));
   const follow = (_: string, before: string, text: string) =>
-    before + escapeXml(formulaWithSheet(decodeXml(text), from, to));
+    before + escapeXml(formulaWithSheets(decodeXml(text), freshOf));
   for (const name of workbook.names(/^xl\/(?:worksheets|chartsheets|charts|tables)\/[^/]+\.xml$/))
     workbook.write(name, (await workbook.text(name)).replace(FORMULAS, follow).replace(LINKS, follow));
   const book = (await workbook.text("xl/workbook.xml")).replace(NAMES, follow);
   workbook.write("xl/workbook.xml", book);
   for (const sheet of elementsIn(await workbook.part("xl/workbook.xml"), "sheet"))
-    if (sheet.getAttribute("name") === from) sheet.setAttribute("name", to);
+    sheet.setAttribute("name", freshOf(sheet.getAttribute("name") ?? ""));
   for (const name of workbook.names(/^xl\/pivotCache\/pivotCacheDefinition\d*\.xml$/))
     for (const source of elementsIn(await workbook.part(name), "worksheetSource"))
-      if (isSame(source.getAttribute("sheet") ?? "", from) && !source.hasAttribute("r:id"))
-        source.setAttribute("sheet", to);
-  return await textsNaming(workbook, from);
+      if (source.hasAttribute("sheet") && !source.hasAttribute("r:id"))
+        source.setAttribute("sheet", freshOf(source.getAttribute("sheet") ?? ""));
+  return await textsNaming(
+    workbook,
+    names.map(([from]) => from.toLowerCase()),
+  );
 }
 
-async function textsNaming(workbook: OfficePackage, name: string): Promise<string[]> {
+async function textsNaming(workbook: OfficePackage, names: readonly string[]): Promise<string[]> {
   const found: string[] = [];
   for (const [sheet, part] of await sheetParts(workbook))
     scanSheet(await workbook.text(part), {
@@ -85,7 +93,7 @@ async function textsNaming(workbook: OfficePackage, name: string): Promise<strin
         const texts = formula
           ? (decodeXml(formula.replace(/^<[^>]*>/, "")).match(/"(?:[^"]|"")*"/g) ?? [])
           : [];
-        if (texts.some((text) => text.toLowerCase().includes(name.toLowerCase())))
+        if (texts.some((text) => names.some((name) => text.toLowerCase().includes(name))))
           found.push(`${sheet}!${cellName(column, row)}`);
       },
     });

@@ -92,7 +92,7 @@ import { placesOfCharts, removeCharts } from "./places-of-charts.ts";
 import { commentsLeft, removeComments } from "./removed-comments.ts";
 import { namesWithoutTotals, removeLines } from "./removed-lines.ts";
 import { cellsWithOldName } from "./renamed-entries.ts";
-import { renameSheet } from "./renamed-sheet.ts";
+import { renameSheets } from "./renamed-sheet.ts";
 import { listsWithoutNewRows } from "./repeated-lists.ts";
 import { resultsOfOtherOrder } from "./results-by-order.ts";
 import { withResults } from "./results-of-formulas.ts";
@@ -471,9 +471,7 @@ async function changeAll(
   const remarks = await commentsLeft(workbook, parts, before, requests, copied);
   const isToCompute = changed.some((xml) => FORMULA.test(xml));
   if (count && !isToCompute) await renewFigures(workbook, parts);
-  const oldNameInTexts: string[] = [];
-  for (const [from, to] of names)
-    for (const place of await renameSheet(workbook, from, to)) oldNameInTexts.push(place);
+  const oldNameInTexts = names.length ? await renameSheets(workbook, names) : [];
   return {
     set: count,
     ...(isToCompute && { recalcNeeded: true }),
