@@ -18,6 +18,7 @@ import {
   type Change,
   type FileBefore,
   factsOf,
+  isEditedMove,
   isNamedAlike,
   isOpen,
   NO_FILE,
@@ -165,6 +166,8 @@ export class FolderChanges {
       const change = this.#changeAt(sessionId, turnId, location);
       const after = contentIfReadable(location);
       if (!change || !after || digestOf(after) !== change.entry.digest) return;
+      // Nobody has written to what only has another place.
+      if (change.entry.movedFrom && !isEditedMove(change)) return;
       const facts = factsOf(change);
       const withOthers = async <Earlier extends FileBefore | undefined>(
         earlier: Earlier,

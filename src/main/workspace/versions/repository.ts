@@ -498,7 +498,8 @@ export class RepositoryCopies {
       const present = one.read();
       const madeIn = (changes: ReadonlyMap<string, readonly Made[]>) =>
         places.flatMap((place) => changes.get(place) ?? []);
-      const made = [...(present ? elsewhere : []), ...[commits, fetched].flatMap(madeIn)];
+      // Only lines tell what came from another place, and an empty file has none.
+      const made = [...(present?.length ? elsewhere : []), ...[commits, fetched].flatMap(madeIn)];
       const isCommitted = (await idsOf(present)).includes(last);
       if (isCommitted && made.length === 0) return { one, inGit: "committed" };
       if (standing?.includes("<<<<<<< ")) {
