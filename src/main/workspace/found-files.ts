@@ -21,6 +21,7 @@ import {
   spellsOut,
   usersPartIn,
 } from "./changing-call.ts";
+import { nameIn } from "./file-change.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
 import { placeIn as placeInFolder } from "./made-folders.ts";
 import { closestWork, othersWorkIn } from "./users-work.ts";
@@ -177,6 +178,15 @@ export interface Search extends EndedWork {
   take(file: FoundFile): void;
 }
 
+/** What the search for new and changed files leaves out, as git ignores it. */
+interface LeftOut {
+  readonly file: string;
+  readonly revision: string;
+  /** Its place before its folder has moved. */
+  readonly heldAs?: string;
+  findTimes?(): Promise<Record<"before" | "now", readonly number[]>>;
+}
+
 /**
  * Finds what differs in the folder since the turn began and changed while one of its calls ran. Answers how many files
  * there are beyond those that were taken.
@@ -257,16 +267,14 @@ export async function findChangedFiles(
     movedFolders
       .flatMap((one) => (isWithin(one) ? [] : placeInFolder(one.to, one.from, location)))
       .find((place) => place !== location && existsSync(place));
-  /** It stands in its folder still, which has moved, and versions leave it out there. */
-  const isWithFolder = ({ path: file, movedTo }: Pick<TouchedFile, "path" | "movedTo">) => {
-    const location = path.join(folder, file);
-    const places = movedWithin.map(({ from, to }) => placeInFolder(to, from, location));
-    const isThere = (place: string) =>
-      place !== location &&
-      existsSync(place) &&
-      !byPlace.has(path.relative(folder, place).replaceAll(path.sep, "/"));
-    return !movedTo && places.some(isThere) && !existsSync(location);
-  };
+  /** Where it stands in its folder still, which has moved, and where versions leave it out. */
+  const placeWithin = (file: string) =>
+    movedWithin
+      .map(({ from, to }) => placeInFolder(to, from, path.join(folder, file)))
+      .map((location) => nameIn(folder, { location }))
+      .find((place) => place !== file && !byPlace.has(place) && existsSync(path.join(folder, place)));
+  const isWithFolder = ({ path: file, movedTo }: Pick<TouchedFile, "path" | "movedTo">) =>
+    !movedTo && placeWithin(file) !== undefined && !existsSync(path.join(folder, file));
   for (const [index, file] of different.entries()) {
     if (index % LOOKED_AT_IN_A_ROUND === 0) await nextRound();
     const location = path.join(folder, file.path);
@@ -288,22 +296,29 @@ export async function findChangedFiles(
     ({ file }) => !isWithFolder({ path: file }),
   );
   const areLost = new Set(lost.map(({ file }) => file));
-  const changed = (await versions.ignoredChangedSince(folder, capturedAt)).filter(
+  const placeNow = (file: string) => (isRunning ? undefined : placeWithin(file)) ?? file;
+  const changed = (await versions.ignoredChangedSince(folder, capturedAt, placeNow)).filter(
     ({ file }) => !areLost.has(file),
   );
-  const left = [...lost.map((one) => ({ ...one, findTimes: undefined })), ...withoutBuilt(changed, names)];
-  for (const { file, revision: copy, findTimes } of left) {
+  // Of a project within the workspace, the version has what git ignores as well.
+  const along = (isRunning ? [] : different.filter(isWithFolder)).flatMap(({ path: heldAs }) => {
+    const file = placeWithin(heldAs);
+    return file ? { file, heldAs, revision: placeIn(revision, heldAs) } : [];
+  });
+  const left: readonly LeftOut[] = [...lost, ...along, ...withoutBuilt(changed, names)];
+  for (const { file, heldAs, revision: copy, findTimes } of left) {
     const location = path.join(folder, file);
     const kept = { wasThere: true, isKept: true, isBack: false };
     const call = isUnknown(location) && callOf(location, kept);
     // To put the user's settings back in the place of what a command or a job had written there changes nothing of theirs.
     const { before = [], now = [] } = (call && (await findTimes?.())) || {};
     if (before.every(isOwnTime) && !now.every(isOwnTime)) continue;
-    if (call) touched.push({ path: file, ...kept, location, call, copy });
+    if (call) touched.push({ path: file, ...kept, location, call, copy, heldAs });
   }
   // One in which versions hold no file stands for itself, and goes back as it went.
   for (const { from, to } of isRunning ? [] : movedWithin) {
-    const isInside = ({ location }: (typeof touched)[number]) => isFolderOrInside(to, location);
+    const isInside = ({ location, copy }: (typeof touched)[number]) =>
+      !copy && isFolderOrInside(to, location);
     const isNamed = differing.some(({ path: file }) => isFolderOrInside(to, path.join(folder, file)));
     const call = callOf(to, { wasThere: false });
     if (isNamed || touched.some(isInside) || !call || !isUnknown(from) || !isUnknown(to)) continue;

@@ -257,3 +257,37 @@ it("knows a project again among more folders than a command waits for", async ()
   await reject();
   expect(standing()).toEqual(before);
 });
+
+it.each([
+  ["a project in the workspace", ""],
+  ["the workspace itself", "rm -r shelfmap/.git; mv shelfmap/.gitignore .; git init -q; git add ."],
+])("takes back what a task has changed in a moved folder that git ignores, in %s", async (_, prepare) => {
+  sh(prepare);
+  const before = standing();
+  await turn("t1", "cd shelfmap; mkdir old; mv data old/data; sed -i s/Ann/Beate/ old/data/visitors.csv");
+  const { failed } = await reject();
+  expect([failed, standing(), changes.openChanges("s")]).toEqual([[], before, []]);
+});
+
+it.each([
+  ["an empty file in a renamed folder", ["git mv atlas maps; sed -i s/atlas/maps/ maps/index.txt"]],
+  ["a new empty file", ["mkdir maps; touch maps/__init__.py"]],
+  [
+    "a renamed file with the same lines, changed and changed back",
+    ["git mv atlas maps; sed -i s/print/log/ maps/tag.py", "sed -i s/log/print/ maps/tag.py"],
+  ],
+])("puts nothing from a colleague's branch into %s", async (_, commands) => {
+  const label = "def label(item):\n    return item.upper()\n";
+  put("atlas/__init__.py", "");
+  put("atlas/tag.py", `${label}print(1)\n`);
+  const commit = "git add .; git -c user.name=A -c user.email=a@b.test commit -qm 1";
+  sh(`rm -r shelfmap; git init -q -b main; ${commit}; git checkout -q -b labels`);
+  put("labels.py", label);
+  sh(
+    `${commit}; git update-ref refs/remotes/origin/labels labels; git checkout -q main; git branch -qD labels`,
+  );
+  const before = standing();
+  await turn("t1", ...commands);
+  await reject();
+  expect(standing()).toEqual(before);
+});

@@ -37,6 +37,7 @@ import {
 import { filledTables } from "../../store/index.ts";
 import { examine, freeBytesAt, mapFew, unlessMissing } from "./disk.ts";
 import { COMPARED_BYTES, isEmptied } from "./lost-files.ts";
+import { placeIn, readPlace } from "./moved-folders.ts";
 import { isIgnoredName, MAX_FILE_BYTES, ownDataIn, staysInside } from "./policy.ts";
 import type { ChangedFile } from "./rewritten-settings.ts";
 import type { KeptFile } from "./store.ts";
@@ -356,27 +357,31 @@ export class IgnoredFiles {
   }
 
   /**
-   * Which of the files that still stand there hold something else since then, named in the same way. `findTimes` tells when their
-   * earlier content was written there, and when the present one was before.
+   * Which of the files that still stand there, or where their folder has moved, hold something else since then, named in the same
+   * way. `findTimes` tells when their earlier content was written there, and when the present one was before.
    */
-  async changedSince(since: number): Promise<ChangedSince[]> {
-    const changed = await this.#changedOf(await this.#copiesAt(since));
-    return changed.map((copy) => ({
-      file: copy.file,
-      revision: REVISION + copy.folder,
-      findTimes: async () => {
-        const present = path.join(this.#root, copy.file);
-        const size = (await examine(present))?.size ?? 0;
-        return {
-          before: await this.#timesOf(copy.file, copy.size, this.#placeOf(copy)),
-          now: await this.#timesOf(copy.file, size, present),
-        };
-      },
-    }));
+  async changedSince(since: number, placeNow = (file: string) => file): Promise<ChangedSince[]> {
+    const changed = await this.#changedOf(await this.#copiesAt(since), placeNow);
+    return changed.map((copy) => {
+      const file = placeNow(copy.file);
+      const revision = REVISION + copy.folder;
+      return {
+        file,
+        revision: file === copy.file ? revision : placeIn(revision, copy.file),
+        findTimes: async () => {
+          const present = path.join(this.#root, file);
+          const size = (await examine(present))?.size ?? 0;
+          return {
+            before: await this.#timesOf(copy.file, copy.size, this.#placeOf(copy)),
+            now: await this.#timesOf(copy.file, size, present),
+          };
+        },
+      };
+    });
   }
 
-  async #changedOf(all: readonly Copy[]): Promise<Copy[]> {
-    const copies = new Map(all.map((copy) => [copy.file, copy]));
+  async #changedOf(all: readonly Copy[], placeNow = (file: string) => file): Promise<Copy[]> {
+    const copies = new Map(all.map((copy) => [placeNow(copy.file), copy]));
     const standing = await this.#examineAll([...copies.keys()]);
     const changed = await mapFew(standing, async ({ file, stamp, size }) => {
       const copy = copies.get(file);
@@ -544,18 +549,19 @@ export class IgnoredFiles {
   /** Null for the name of another version. */
   async read(revision: string, files: readonly string[]) {
     if (!isCopyOfIgnored(revision)) return null;
-    const folder = revision.slice(REVISION.length);
+    const { version: folder, place: former } = readPlace(revision.slice(REVISION.length));
     const wanted = (await this.#copies()).filter(
-      (copy) => copy.folder === folder && files.includes(copy.file),
+      (copy) => copy.folder === folder && (former ? [former] : files).includes(copy.file),
     );
     const found = await mapFew(wanted, async (copy): Promise<[string, KeptFile][]> => {
+      const names = former ? files : [copy.file];
       const place = this.#placeOf(copy);
       const stats = await examine(place);
       if (!stats?.isFile()) return [];
       const mode = stats.mode & 0o777;
       const time = writtenAt(copy);
       if (stats.size <= MAX_FILE_BYTES)
-        return [[copy.file, { content: await readFile(place), mode, writtenAt: time }]];
+        return namedAs(names, { content: await readFile(place), mode, writtenAt: time });
       async function putAt(filePath: string, mayReplace: () => void): Promise<void> {
         const whole = `${filePath}.${randomBytes(4).toString("hex")}.tmp`;
         await mkdir(path.dirname(filePath), { recursive: true });
@@ -574,7 +580,7 @@ export class IgnoredFiles {
       const isAt = async (filePath: string) =>
         (await examine(filePath))?.size === stats.size &&
         (await holdsSame(filePath, place).catch(() => false));
-      return [[copy.file, { content: undefined, mode, writtenAt: time, putAt, isAt }]];
+      return namedAs(names, { content: undefined, mode, writtenAt: time, putAt, isAt });
     });
     return new Map(found.flat());
   }
@@ -799,6 +805,9 @@ function readStanding(entry: unknown): Standing {
     ...{ inode: numberOf(inode) ?? 0, size: numberOf(size) ?? 0 },
   };
 }
+
+const namedAs = (names: readonly string[], file: KeptFile) =>
+  names.map((name): [string, KeptFile] => [name, file]);
 
 const writtenAt = ({ stamp }: Copy): number => Number(/:([\d.]+)/.exec(stamp)?.[1]);
 const firstWrittenAt = (copy: Copy): number => copy.firstWrittenAt ?? writtenAt(copy);

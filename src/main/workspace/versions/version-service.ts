@@ -2086,10 +2086,10 @@ export class WorkspaceVersionService {
     );
   }
 
-  /** Which of them are still there and hold something else. */
-  ignoredChangedSince(folder: string, since: number) {
+  /** Which of them are still there and hold something else, be it in a folder that has moved. */
+  ignoredChangedSince(folder: string, since: number, placeNow?: (file: string) => string) {
     const { ignored } = this.#workspace(folder);
-    return this.#read(folder, () => ignored.changedSince(since).catch(without([])));
+    return this.#read(folder, () => ignored.changedSince(since, placeNow).catch(without([])));
   }
 
   /** These files as a version holds them, by their path. With `placeIn`, one that has another place there. */
