@@ -110,6 +110,7 @@ export class OfficeCall {
     readonly duplex?: boolean;
     readonly unnumbered?: boolean;
     readonly unsigned?: boolean;
+    readonly uncommented?: boolean;
   };
   readonly #words: string[];
   readonly #inputs: string[] = [];
@@ -149,6 +150,7 @@ export class OfficeCall {
       duplex: { type: "boolean" },
       unnumbered: { type: "boolean" },
       unsigned: { type: "boolean" },
+      uncommented: { type: "boolean" },
     } as const;
     const { values, positionals } = parseArgs({ args: [...args], options, allowPositionals: true });
     this.env = env;

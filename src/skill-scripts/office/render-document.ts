@@ -1,10 +1,12 @@
 import path from "node:path";
+import { PDFDocument } from "pdf-lib";
 import type { PDFPageProxy } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { findWrongWeekdays, tellWrongWeekday } from "../../shared/calendar/index.ts";
 import { writeWhole } from "../base/index.ts";
 import { convertWithLibreOffice } from "./libre-office.ts";
 import { extensionOf, officeCommand, pageNumbers } from "./office-call.ts";
 import { OfficePackage } from "./office-package.ts";
+import { settleComments } from "./pdf/comments.ts";
 import { cutOffInText } from "./pdf/cut-off.ts";
 import { readPdf } from "./pdf/existing-pdf.ts";
 import { lettersToCheck, signsToCheck } from "./pdf/missing-letters.ts";
@@ -151,6 +153,7 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
     const hidden = !isTable && [".xlsx", ".xlsm"].includes(from) ? await hiddenOnPaper(content, source) : {};
     const cutOff = word && (await cutOffInText(pdf).catch(() => ({})));
     const offPaper = word && (await blocksOffPaper(word).catch(() => ({})));
+    const comments = from === ".pdf" && (await commentsBeside(content).catch(() => ({})));
     return {
       source,
       ...(!sheetPages && { pages }),
@@ -170,12 +173,16 @@ export const renderDocument = officeCommand(["FILE [--pages 1,4-6] [--dpi 220]"]
       ...numbered,
       ...offPaper,
       ...cutOff,
+      ...comments,
       images,
     };
   } finally {
     await document.destroy();
   }
 });
+
+const commentsBeside = async (pdf: Buffer) =>
+  settleComments(await PDFDocument.load(pdf, { updateMetadata: false }));
 
 /** This is only a hint too. */
 async function hiddenOnPaper(content: Buffer, source: string) {

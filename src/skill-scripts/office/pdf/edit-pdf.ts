@@ -37,6 +37,7 @@ import { shortList } from "../short-list.ts";
 import { MOST_SEARCH_SECONDS, turnsOf } from "../upright.ts";
 import { blacken } from "./blackened-pdf.ts";
 import { type Bookmark, bookmarksOf, writeBookmarks } from "./bookmarks.ts";
+import { settleComments } from "./comments.ts";
 import { type DarkPlaces, darkPlacesOn } from "./dark-places.ts";
 import type { Drawing } from "./drawing.ts";
 import { drawOver, loadPdf, type PageOverlay } from "./existing-pdf.ts";
@@ -97,14 +98,14 @@ const WHITE_BESIDE = 3;
 const BLANK_PAGE = [-1, -1] as const;
 
 const FORMS = [
-  "merge A.pdf PHOTO.jpg FAX.tif ... OUTPUT.pdf [--duplex]",
+  "merge A.pdf PHOTO.jpg FAX.tif ... OUTPUT.pdf [--duplex] [--uncommented]",
   "merge PHOTO.jpg OUTPUT.pdf [--paper A3]",
-  "pages FILE.pdf 1,4-6 OUTPUT.pdf",
-  "stamp FILE.pdf STAMPS.json OUTPUT.pdf",
+  "pages FILE.pdf 1,4-6 OUTPUT.pdf [--uncommented]",
+  "stamp FILE.pdf STAMPS.json OUTPUT.pdf [--uncommented]",
   'blacken FILE "A PHRASE" "ANOTHER" ... OUTPUT.pdf [--box PAGE,X,Y,WIDTH,HEIGHT] [--black NUMBER,NUMBER] [--open NUMBER] [--absent "A PHRASE"] [--checked PAGE]',
-  "shrink FILE.pdf OUTPUT.pdf [--below 500K]",
-  "searchable SCAN.pdf OUTPUT.pdf",
-  "unsigned FILE.pdf OUTPUT.pdf",
+  "shrink FILE.pdf OUTPUT.pdf [--below 500K] [--uncommented]",
+  "searchable SCAN.pdf OUTPUT.pdf [--uncommented]",
+  "unsigned FILE.pdf OUTPUT.pdf [--uncommented]",
 ];
 
 interface Edited {
@@ -138,6 +139,7 @@ export const editPdf = officeCommand(FORMS, async (call) => {
   await access(folderThere(path.resolve(call.cwd, call.lastWord)), constants.W_OK);
   const { pdf, unfinished, draft: word, tellUser, look, taken, ...told } = await edit(call);
   dropPhotoNotes(pdf);
+  const comments = settleComments(pdf, call.options.uncommented);
   const content = await pdf.save({ updateFieldAppearances: false });
   const final = call.output(".pdf");
   // A photo gets a page that is new.
@@ -170,6 +172,7 @@ export const editPdf = officeCommand(FORMS, async (call) => {
     pages: pdf.getPageCount(),
     ...(text && !isToldBelow && { tellUser: text }),
     ...(look && { look: unfinished ? look : await asPagesOf(content, look, call.cwd) }),
+    ...comments,
     ...told,
   };
 });

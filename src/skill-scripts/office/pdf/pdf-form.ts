@@ -19,6 +19,7 @@ import { hasReversedLetter } from "../look.ts";
 import { officeCommand, readJson, refusal, writeOutput } from "../office-call.ts";
 import { fitInto, type Picture, pictureOfText, TEXT_AS_PICTURE } from "../picture.ts";
 import { numbersWithBlanks } from "../templates/numbers-turned.ts";
+import { settleComments } from "./comments.ts";
 import type { Drawing } from "./drawing.ts";
 import { embedOverlays, loadPdf } from "./existing-pdf.ts";
 import { dropPhotoNotes } from "./photo-notes.ts";
@@ -31,7 +32,7 @@ const valuesSchema = z.record(z.string(), z.union([z.string(), z.number(), z.boo
 type Value = z.infer<typeof valuesSchema>[string];
 
 export const fillPdfForm = officeCommand(
-  ["FORM.pdf", "FORM.pdf VALUES.json OUTPUT.pdf [--flatten]"],
+  ["FORM.pdf", "FORM.pdf VALUES.json OUTPUT.pdf [--flatten] [--uncommented]"],
   async (call) => {
     const { pdf, content } = await loadPdf(call.input(".pdf"), call.env);
     const form = pdf.getForm();
@@ -63,7 +64,9 @@ export const fillPdfForm = officeCommand(
     };
     if (call.options.flatten) form.flatten();
     dropPhotoNotes(pdf);
-    return { ...(await writeOutput(output, await pdf.save({ updateFieldAppearances: false }))), ...answer };
+    const comments = settleComments(pdf, call.options.uncommented);
+    const written = await writeOutput(output, await pdf.save({ updateFieldAppearances: false }));
+    return { ...written, ...answer, ...comments };
   },
 );
 
