@@ -63,7 +63,8 @@ export async function readAdditions(page: PDFPageProxy, pieces: readonly Piece[]
   const viewport = page.getViewport({ scale: 1 });
   const seen = (await page.getAnnotations())
     .map(fieldsOf)
-    .filter((annotation) => annotation.hidden !== true && annotation.noView !== true);
+    // Some programs hide each answer to a comment on the page, since they list it below that.
+    .filter(({ hidden, noView, inReplyTo }) => (hidden !== true || inReplyTo) && noView !== true);
   const boxOf = ({ rect }: LooseRecord): Box => boxAt(listOf(rect).map(Number));
   const boxAt = ([x1 = 0, y1 = 0, x2 = 0, y2 = 0]: readonly number[]): Box => {
     const [one = 0, two = 0] = viewport.convertToViewportPoint(x1, y1);

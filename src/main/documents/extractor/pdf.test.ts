@@ -1226,7 +1226,8 @@ test("all that co-authors mark is told, also without a note, with the words that
   add("StrikeOut", over([12, 18, 250]));
   add("Highlight", over([22, 25, 250], [0, 3, 230]));
   const question = add("Underline", { ...over([4, 9, 230]), ...says("Which?") });
-  add("Text", { ...says("All four."), IRT: question });
+  // Hidden, printed, and neither turned nor enlarged with the page.
+  add("Text", { ...says("All four."), IRT: question, F: 30 });
   const fresh = add("Caret", { ...says("grew"), Rect: [115, 248, 121, 258] });
   add("StrikeOut", { ...over([7, 11, 250]), IRT: fresh, RT: "Group" });
   add("Caret", { ...says("field"), Rect: [150, 228, 156, 238] });
