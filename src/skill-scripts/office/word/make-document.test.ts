@@ -806,6 +806,48 @@ test.each([
   expect(await file.text("docProps/core.xml")).toContain("<dc:title>枫桥 *</dc:title>");
 });
 
+const TO_SIGN = "Yours sincerely<br><br><br><br>Ruth Lisle<br>Partner";
+
+test.each([
+  { what: "with room to sign", end: TO_SIGN, withNext: 1 },
+  { what: "above a list of copies", end: `${TO_SIGN}\n\n- Mr Ray\n- Ms Hall`, withNext: 1 },
+  { what: "in paragraphs of their own", end: "Yours sincerely\n\nRuth Lisle\n\ncc: Mr Ray", withNext: 3 },
+  { what: "above the next letter", end: `${TO_SIGN}\n\n<!-- pagebreak -->\n\nDear Mr Ray`, withNext: 1 },
+  { what: "that are a sentence", end: "We write to you again soon.", withNext: 0 },
+])(
+  "a closing stands on one page with its name and the end of the letter: $what",
+  async ({ end, withNext }) => {
+    const text = "Dear Ms Hall\n\nWe have read your papers.\n\nThe court has answered.";
+    const check = async (paragraphs: readonly Element[]) => {
+      const lines = paragraphs.filter((one) => one.textContent?.trim());
+      const kept = lines.map((one) => elementsIn(one, "keepNext").length);
+      const last = lines.findIndex((one) => one.textContent === "The court has answered.");
+      expect(kept).toEqual(lines.map((_, place) => (place >= last && place < last + withNext ? 1 : 0)));
+      const broken = lines.filter((one) => elementsIn(one, "br").length > 1);
+      expect(broken.every((one) => elementsIn(one, "keepLines").length === 1)).toBe(true);
+    };
+    await check((await paragraphsOf(`---\ntitle: none\n---\n${text}\n\n${end}`)).paragraphs);
+
+    const cwd = scratchFolder();
+    const old = [
+      "Dear Mr Old",
+      "Your lease has ended.",
+      "Please send us the keys.",
+      "Yours sincerely",
+      "Ruth Lisle",
+    ];
+    const children = old.map((line) => new Paragraph(line));
+    writeFileSync(
+      path.join(cwd, "old.docx"),
+      await Packer.toBuffer(new Document({ sections: [{ children }] })),
+    );
+    writeFileSync(path.join(cwd, "a.md"), `${text}\n\n${end}`);
+    await runCommand(makeWordDocument, { cwd, args: ["a.md", "a.docx", "--template", "old.docx"] });
+    const file = await OfficePackage.open(readFileSync(path.join(cwd, "a.docx")), "a.docx");
+    await check(elementsIn(await file.part("word/document.xml"), "p"));
+  },
+);
+
 test("a book's lines stand as close as its script wants, and the date below a heading stays with its letter", async () => {
   const cwd = scratchFolder();
   const bookOf = async (text: string) => {

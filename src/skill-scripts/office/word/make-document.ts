@@ -83,6 +83,7 @@ import { bodyOf, childrenOf, MAIN } from "./blocks.ts";
 import { bookFooters, bookMargins, bookStyles, finishBook } from "./book.ts";
 import { watchChapterPages } from "./chapter-pages.ts";
 import { watchClauses } from "./clauses-of-form.ts";
+import { closingsIn } from "./closings.ts";
 import { CONTENTS_TO_RENEW } from "./contents.ts";
 import { endOfLetter, isNoteBelow, linesToSign, type SignedOn, signedWithoutTitle } from "./end-of-letter.ts";
 import { equation, largeEquation, lettersOf, withoutTag } from "./equations.ts";
@@ -335,6 +336,7 @@ function documentOf(manuscript: Manuscript): Document {
     keptAtPictures: blocksKeptAtPictures(blocks),
     aboveFormulas: blocksAboveFormulas({ ...manuscript, blocks }),
     aboveAnswers: linesAboveAnswers({ ...manuscript, blocks }),
+    closing: closingsIn({ ...manuscript, blocks }),
     aboveTables: new Set(
       blocks.filter((block, index) => blocks[index + 1]?.kind === "table" && (isOfficial || isTight(block))),
     ),
@@ -600,6 +602,7 @@ type Kinds = Readonly<
    */
   readonly aboveHeadings: ReadonlyMap<Block, number>;
   readonly aboveAnswers: ReturnType<typeof linesAboveAnswers>;
+  readonly closing: ReturnType<typeof closingsIn>;
   /** Of slips and annexes, with their looks. */
   readonly titles: ReturnType<typeof titlesBelowLetter>;
   /** By the first on each. */
@@ -635,7 +638,7 @@ function partsOf(
   around: Direction,
 ): (Paragraph | Table | TableOfContents)[] {
   const { references, indented, titles, signed, keptAtPictures, aboveFormulas, aboveTables } = kinds;
-  const { aboveHeadings, alone } = kinds;
+  const { aboveHeadings, alone, closing } = kinds;
   const isOfficial = manuscript.style === "公文";
   const linesKept = kinds.aboveAnswers.get(block);
   const lastLine = block.kind === "table" ? 0 : wordsOf(block).split("\n").length - 1;
@@ -659,9 +662,11 @@ function partsOf(
     ...(before?.kind === "pageBreak" && { pageBreakBefore: true }),
     ...(Object.keys(spacing).length > 0 && { spacing }),
     ...(((linesKept && lastLine > 0 && lastLine <= MOST_LINES) ||
+      (closing.closings.has(block) && lastLine > 0) ||
       (block.kind === "item" && aboveFormulas.has(block))) && { keepLines: true }),
     // On the page before its slip, nobody would cut there, and a signature alone on a page signs nothing.
     ...((signed.has(block) ||
+      closing.above.has(block) ||
       keptAtPictures.has(block) ||
       aboveFormulas.has(block) ||
       linesKept?.has(lastLine) ||
@@ -727,7 +732,7 @@ function partsOf(
         const { after } = placing.spacing ?? {};
         const below = { keepNext: placing.keepNext, ...(after && { spacing: { after } }) };
         const place = line === 0 ? placing : isLast ? below : {};
-        const keepNext = linesKept?.has(line) || place.keepNext;
+        const keepNext = linesKept?.has(line) || (!isLast && closing.closings.has(block)) || place.keepNext;
         const spacing = isLast ? place.spacing : { ...place.spacing, after: 0 };
         const [first, ...others] = spans;
         // Many type the two characters too.
