@@ -49,6 +49,8 @@ export interface DrawnGlyph {
   readonly isInvisible: boolean;
   /** Which of the page's text objects draws it. */
   readonly textObject: number;
+  /** Outside it, nothing of the glyph is seen. */
+  readonly frame?: PaintedBox | undefined;
 }
 
 /** Of the font size. In it gaps are given, and widths too, except by a font whose letters are drawings. */
@@ -66,6 +68,7 @@ const START = {
   leading: 0,
   rise: 0,
   renderingMode: 0,
+  frame: undefined as PaintedBox | undefined,
 };
 
 /** Where a page paints something, in points from its top left. */
@@ -113,6 +116,13 @@ function boxesOf(
   }
   return boxes;
 }
+
+const sharedBox = (one: PaintedBox, other: PaintedBox): PaintedBox => ({
+  left: Math.max(one.left, other.left),
+  right: Math.min(one.right, other.right),
+  top: Math.max(one.top, other.top),
+  bottom: Math.min(one.bottom, other.bottom),
+});
 
 const isBlank = (glyph: Glyph | undefined): boolean => typeof glyph === "object" && !glyph.unicode.trim();
 
@@ -173,6 +183,7 @@ export function followGlyphs(
   let textMatrix = START.matrix;
   let [x, lineX, lineY] = [0, 0, 0];
   let textObject = 0;
+  let isFrame = false;
 
   const moveLine = (across: number, down: number) => {
     lineX += across;
@@ -205,7 +216,7 @@ export function followGlyphs(
         ? { text: "", mistaken: glyph.unicode }
         : { text: glyph.width > 0 ? glyph.unicode.replace(DRAWN_AS_BLANK, " ") : glyph.unicode };
       const place = { left, right, y, rightY, fontSize, up, penEnd, wordEnd };
-      take({ ...text, ...place, isInvisible, textObject });
+      take({ ...text, ...place, isInvisible, textObject, frame: state.frame });
     }
   };
   const boxesOnPage = (path: ArrayLike<number>) => {
@@ -213,6 +224,9 @@ export function followGlyphs(
     return boxesOf(path, (x, y) => [a * x + c * y + e, b * x + d * y + f]);
   };
   const drawPath = (operation: number, path: ArrayLike<number> | null) => {
+    const [frame, ...others] = isFrame && path ? boxesOnPage(path) : [];
+    if (frame && others.length === 0) set({ frame: state.frame ? sharedBox(state.frame, frame) : frame });
+    isFrame = false;
     // Else it only bounds what is painted next.
     if (!paint || !path || operation === OPS.endPath) return;
     for (const box of boxesOnPage(path)) paint(box);
@@ -231,6 +245,9 @@ export function followGlyphs(
   const setTextMatrix = (matrix: Iterable<number>) => {
     textMatrix = [...matrix];
     [x, lineX, lineY] = [0, 0, 0];
+  };
+  const frameNext = () => {
+    isFrame = true;
   };
   const beginText = () => {
     textObject += 1;
@@ -274,6 +291,8 @@ export function followGlyphs(
       OPS.paintImageMaskXObject,
       ({ width, height }: { width: number; height: number }) => drawPicture("", width, height),
     ],
+    [OPS.clip, frameNext],
+    [OPS.eoClip, frameNext],
     [OPS.constructPath, (operation: number, [path]: [ArrayLike<number> | null]) => drawPath(operation, path)],
   ]);
   for (const [index, operation] of fnArray.entries())

@@ -85,7 +85,7 @@ function withOpenRows(table: Table, texts: readonly PlacedText[], others: readon
   };
 }
 
-const wholeCell = (texts: readonly PlacedText[]): PlacedText =>
+export const wholeCell = (texts: readonly PlacedText[]): PlacedText =>
   linesOf(texts).map(inDrawnOrder).reduce(withLine);
 
 /** A text that reaches over all columns stands above or below the table. */

@@ -18,6 +18,7 @@ import { hasUncertainSeries, type UnclearNumbers } from "../../../shared/text-di
 import { distinct, fieldsOf, textOf } from "../../../shared/values/index.ts";
 import { withBrokenWords } from "./broken-words.ts";
 import { type Comment, commentList } from "./comments.ts";
+import { withCutLines } from "./cut-lines.ts";
 import { withGridCells } from "./drawn-grids.ts";
 import { drawnOn, drawnTexts } from "./drawn-texts.ts";
 import { hasStackedTexts, linesAmong, STACKED_NOTE, withFormulas } from "./fractions.ts";
@@ -306,7 +307,7 @@ async function piecesOf(
   return {
     isWhole,
     uncertain: uncertainOrdersIn(glyphs),
-    pieces: withBrokenWords(withGridCells(withFloors(cut, boxes), boxes)),
+    pieces: withBrokenWords(withGridCells(withFloors(withCutLines(cut, glyphs), boxes), boxes)),
     isInvisible: glyphs.every((glyph) => glyph.isInvisible || !glyph.text.trim()),
   };
 }
