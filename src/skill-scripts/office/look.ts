@@ -59,6 +59,9 @@ const WIDE_CHARACTERS = /[\u2e80-\ud7af\uf900-\ufaff\uff00-\uff60\uffe0-\uffe6]/
 
 export const hasChinese = (text: string) => /\p{Script=Han}/u.test(text);
 
+/** In small letters above or below the line, as in ha⁻¹. A line may end behind a hyphen, and parted the two. */
+export const withMinus = (text: string): string => text.replace(/^-(?=\p{Nd})/u, "−");
+
 const REVERSED_LETTER = /[\p{Script=Arabic}\p{Script=Hebrew}]/u;
 
 export const hasReversedLetter = (text: string) => REVERSED_LETTER.test(text);

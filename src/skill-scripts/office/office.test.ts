@@ -410,13 +410,14 @@ test("a quotation that begins with a number looks like any other", async () => {
 });
 
 test("reference marks are raised, and the entries that they point at line up in each language", async () => {
-  const text = "睡眠改善<sup>[1]</sup>，CO<sub>2</sub> 下降\n\n[1] 张敏. 绿地[J].\n\n[2] WEBER A. Trees[J].";
+  const text =
+    "睡眠改善<sup>[1]</sup>，CO<sub>2</sub> 下降 3 t ha<sup>-1</sup>\n\n[1] 张敏. 绿地[J].\n\n[2] WEBER A. Trees[J].";
   const { run, part, pages } = desk({ "a.md": text, "b.md": "Sleep<sup>[1]</sup>, CO<sub>2</sub>" });
   await run(makeWordDocument, "a.md a.docx");
   const xml = await part("a.docx", "word/document.xml");
   expect(xml).toMatch(/"superscript"\/><\/w:rPr><w:t[^>]*>\[1\]<.*"subscript"\/><\/w:rPr><w:t[^>]*>2</);
   expect(new Set(xml.match(/<w:ind [^>]+>/g)).size).toBe(1);
-  expect(wordsOf(xml)).toContain("睡眠改善[1]，CO2 下降|[1] 张敏. 绿地[J].|[2] WEBER");
+  expect(wordsOf(xml)).toContain("睡眠改善[1]，CO2 下降 3 t ha−1|[1] 张敏. 绿地[J].|[2] WEBER");
   await run(makePdf, "b.md b.pdf");
   expect(await pages("b.pdf")).toEqual(["Sleep [1] , CO 2 1 / 1"]);
 });
@@ -498,7 +499,7 @@ test("in Arabic a quantity keeps its order, and charts and equations in words ar
   await run(makeWordDocument, "a.md a.docx");
   const xml = await part("a.docx", "word/document.xml");
   const kept = xml.match(/<w:rtl w:val="false"\/>.*?<\/w:t>/gs) ?? [];
-  expect(kept.map(wordsOf).join("")).toBe("\u200e3 m\u200f\u200e5 m\u200e1.6×10\u200e-19\u200e C");
+  expect(kept.map(wordsOf).join("")).toBe("\u200e3 m\u200f\u200e5 m\u200e1.6×10\u200e−19\u200e C");
   expect(wordsOf(xml)).toContain("(1−الكتلة)+2×3=القوة");
   expect(wordsOf(xml)).toContain("−8←الحرارة≥2");
   await run(makePresentation, "a.json a.pptx");

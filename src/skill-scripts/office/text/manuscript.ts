@@ -27,6 +27,7 @@ import {
   lettersForNames,
   narrowedTable,
   textWidth,
+  withMinus,
   withWordsWhole,
 } from "../look.ts";
 import { checked, readText, refusal } from "../office-call.ts";
@@ -1333,6 +1334,7 @@ function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}):
       marks = open.splice(start < 0 ? open.length : start)[0]?.before ?? marks;
     }
     if (tag) return [];
+    const shown = (text: string) => (marks.script ? withMinus(text) : text);
     const formula = formulaOf(token);
     if (formula) return [{ ...formula, ...(marks.colour && { colour: marks.colour }) }];
     const { footnote, picture, oldPicture, text, parts, size } = token as Tokens.Generic;
@@ -1360,7 +1362,7 @@ function spansOf(tokens: readonly Token[], outerMarks: Omit<Span, "text"> = {}):
       case "html":
         return [{ ...marks, text: token.text.replace(/<br\s*\/?>/gi, "\n").replace(/<!--.*?-->\n?/gs, "") }];
       default:
-        return [{ ...marks, text: "text" in token ? shownText(token.text) : "" }];
+        return [{ ...marks, text: "text" in token ? shown(shownText(token.text)) : "" }];
     }
   });
 }
