@@ -250,10 +250,10 @@ it("leaves nothing staged in the Git of a project that has gone back", async () 
 
 it("knows a project again among more folders than a command waits for", async () => {
   for (let number = 0; number < 500; number += 1) mkdirSync(at(`album/${number}`), { recursive: true });
-  mkdirSync(at("album/7/work"));
-  sh("mv shelfmap album/7/work/");
+  mkdirSync(at("album/7/paper"));
+  sh("mv shelfmap album/7/paper/");
   const before = standing();
-  await turn("t1", "mv album/7/work/shelfmap album/7/work/floor-map");
+  await turn("t1", "mv album/7/paper/shelfmap album/7/paper/floor-map");
   await reject();
   expect(standing()).toEqual(before);
 });
