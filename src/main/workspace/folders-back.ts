@@ -3,7 +3,7 @@ import path from "node:path";
 import { isFolderOrInside, isInsideFolder, statOrNull } from "../base/index.ts";
 import type { Change } from "./file-change.ts";
 import { digestOf } from "./file-content.ts";
-import { placeIn } from "./made-folders.ts";
+import { placeInFolder } from "./made-folders.ts";
 import {
   type Attempt,
   errorOf,
@@ -41,7 +41,7 @@ export function foldersFilledBy(changes: readonly Change[], since = Number.POSIT
     while ((!existsSync(from) || isBornSince(from)) && isBornSince(to) && !filled.has(to)) {
       const folder = { from, to };
       const isOnlySource = moved.every(
-        (one) => placeIn(from, to, one.to) === one.from || !isFolderOrInside(to, one.to),
+        (one) => placeInFolder(from, to, one.to) === one.from || !isFolderOrInside(to, one.to),
       );
       if (isOnlySource) filled.set(to, folder);
       if (path.basename(from) !== path.basename(to)) break;
@@ -112,7 +112,7 @@ async function moveFoldersBack(
   const back: MovedFolder[] = [];
   const refused = stuck.map((folder) => ({ ...folder, error: "FOLDER_STAYS" }));
   const placeNow = (location: string) =>
-    back.reduce((place, { from, to }) => placeIn(from, to, place), location);
+    back.reduce((place, { from, to }) => placeInFolder(from, to, place), location);
   const move = (from: string, to: string): boolean => {
     const targetOfFolder = (place: string) => targetOf(place, options, { isMoved: true });
     if (isInsideFolder(from, to) || !options.files.moveToFree(targetOfFolder(from), targetOfFolder(to)))
@@ -125,7 +125,7 @@ async function moveFoldersBack(
   for (const { from, to } of meant) {
     const present = placeNow(to);
     const wouldOpen = ({ location }: Change) =>
-      options.isPrivate?.(location) && !options.isPrivate(placeIn(from, present, placeNow(location)));
+      options.isPrivate?.(location) && !options.isPrivate(placeInFolder(from, present, placeNow(location)));
     if (changes.some(wouldOpen)) continue;
     const error = await errorOf(() => {
       if (!move(present, from)) blocked.push({ from, to });

@@ -23,7 +23,7 @@ import {
 } from "./changing-call.ts";
 import { nameIn } from "./file-change.ts";
 import { type EarlierFile, type FileContent, isSameContent, readFileAsItIs } from "./file-content.ts";
-import { placeIn as placeInFolder } from "./made-folders.ts";
+import { placeInFolder } from "./made-folders.ts";
 import { closestWork, othersWorkIn } from "./users-work.ts";
 import {
   MOMENT_MS,

@@ -56,11 +56,11 @@ export class MadeFolders {
         .toSorted((one, other) => other[side].length - one[side].length)[0];
     const placeNow = (place: string) => {
       const { from, to } = innermost(moved, "from", place) ?? { from: place, to: place };
-      return placeIn(to, from, place);
+      return placeInFolder(to, from, place);
     };
     const placeThen = (place: string) => {
       const { from, to } = innermost(this.#moved, "to", place) ?? { from: place, to: place };
-      return placeIn(from, to, place);
+      return placeInFolder(from, to, place);
     };
     const known = this.#moved.map((folder) => ({ ...folder, to: placeNow(folder.to) }));
     // One that the turn has made has stood nowhere before.
@@ -126,5 +126,5 @@ function removeIfEmpty(folder: string): void {
 }
 
 /** Where something stands once the folder around it has moved there. Elsewhere nothing changes. */
-export const placeIn = (now: string, before: string, location: string): string =>
+export const placeInFolder = (now: string, before: string, location: string): string =>
   isFolderOrInside(before, location) ? path.join(now, path.relative(before, location)) : location;

@@ -14,7 +14,7 @@ import {
   recordedChange,
 } from "./file-change.ts";
 import type { EarlierFile, FileContent } from "./file-content.ts";
-import { MadeFolders, placeIn as placeInFolder } from "./made-folders.ts";
+import { MadeFolders, placeInFolder } from "./made-folders.ts";
 import { keptConversations, OpenChanges } from "./open-changes.ts";
 import { isPartlyIn } from "./standing.ts";
 import type { RevertedChange } from "./take-back.ts";

@@ -24,7 +24,7 @@ import {
 } from "./folders-back.ts";
 import { contentIfReadable, type VersionFiles } from "./found-files.ts";
 import { findLosses } from "./last-look.ts";
-import { MadeFolders, placeIn } from "./made-folders.ts";
+import { MadeFolders, placeInFolder } from "./made-folders.ts";
 import type { Makers } from "./makers.ts";
 import type { RecordedChanges, RejectedChanges, StoredChanges } from "./recorded-changes.ts";
 import { hasLines, isPartlyIn } from "./standing.ts";
@@ -513,7 +513,7 @@ export class Rejects {
       if (isInUse(realPathOf(from))) throw new Error("FILE_IN_USE");
       if (!moveToFree(from, to)) throw new Error("FILE_CHANGED_SINCE");
       for (const file of asTakenBack)
-        for (const place of [placeIn(to, from, file), file]) makers.note(place, null);
+        for (const place of [placeInFolder(to, from, file), file]) makers.note(place, null);
     };
     try {
       for (const { conversation, back } of moved.toReversed()) {
@@ -537,7 +537,7 @@ export class Rejects {
     const folders = moved.flatMap(({ back }) => back.folders);
     return {
       folders: folders.map(({ to }) => to),
-      placeOf: (file) => folders.reduceRight((place, { from, to }) => placeIn(to, from, place), file),
+      placeOf: (file) => folders.reduceRight((place, { from, to }) => placeInFolder(to, from, place), file),
       undo,
     };
   }

@@ -3,7 +3,7 @@ import type { Document, Element } from "@xmldom/xmldom";
 import { elementLike, elementsIn, type OfficePackage, remove } from "../office-package.ts";
 import { isStruckOut, MAIN } from "../word/clause-numbers.ts";
 import { headingLevels } from "../word/contents.ts";
-import { alignmentsIn, keepDirection, sizesIn } from "../word/dressed-paragraphs.ts";
+import { alignmentsIn, keepDirection, setLevel, sizesIn } from "../word/dressed-paragraphs.ts";
 import { wordsIn } from "../word/faces.ts";
 import { headingsByHand } from "../word/headings-by-hand.ts";
 import { SIGNS } from "./differences.ts";
@@ -18,8 +18,6 @@ const FIRST = 0x10e010;
 const SIGN = /[\u{10E010}-\u{10E015}]/gu;
 const levelOfSign = (sign: string) => (sign.codePointAt(0) ?? 0) - FIRST + 1;
 const OF_PLACE = ["rPr", "sectPr", "pPrChange"];
-/** What may stand behind the level of a paragraph. */
-const BEHIND_LEVEL = ["divId", "cnfStyle", ...OF_PLACE];
 /** Other looks belong to one word, as italics do. */
 const OF_HEADING = ["rFonts", "b", "bCs", "caps", "smallCaps", "color", "sz", "szCs"];
 
@@ -61,7 +59,7 @@ export async function watchNewHeadings(
       for (const run of runsAt(paragraph, 0, sign.length)) takeOut(run);
       const [level, like] = [levelOfSign(sign), likeOf(levelOfSign(sign))];
       if (isTitle(paragraph, like))
-        trackFormat(paragraph, "pPr", { tracking, change: () => setLevel(paragraph, level) });
+        trackFormat(paragraph, "pPr", { tracking, change: () => makeHeading(paragraph, level) });
       else wearHeading(paragraph, like, tracking);
     }
     // In a table or within a sentence, "# 5" is a text.
@@ -151,14 +149,10 @@ function putSettings(
 }
 
 /** By this a table of contents and the navigation of Word know a heading that looks as one by hand. */
-function setLevel(paragraph: Element, level: number): void {
+function makeHeading(paragraph: Element, level: number): void {
   const format = childOf(paragraph, "pPr") ?? elementLike(paragraph, "pPr");
   if (!format.parentNode) paragraph.insertBefore(format, paragraph.firstChild);
-  remove(...childrenOf(format).filter(({ localName }) => localName === "outlineLvl"));
-  const mark = elementLike(format, "outlineLvl");
-  mark.setAttribute("w:val", String(level - 1));
-  const next = childrenOf(format).find(({ localName }) => BEHIND_LEVEL.includes(localName ?? ""));
-  format.insertBefore(mark, next ?? null);
+  setLevel(format, level - 1);
 }
 
 function wearHeading(
@@ -176,7 +170,7 @@ function wearHeading(
       if (format) putSettings(paragraph, "pPr", { like: format, isOwn: isOfPlace });
       // A mere style knows nothing of the text around it.
       keepDirection(childOf(paragraph, "pPr") ?? paragraph, direction);
-      if (level) setLevel(paragraph, level);
+      if (level) makeHeading(paragraph, level);
     },
   });
   for (const run of elementsIn(paragraph, "r").filter((one) => elementsIn(one, "t").length))

@@ -19,7 +19,7 @@ import {
 } from "./blocks.ts";
 import { headingsOf, SENTENCE_END, styleNamed } from "./captions.ts";
 import { headingLevels } from "./contents.ts";
-import { alignmentsIn, sizesIn, spacingOf } from "./dressed-paragraphs.ts";
+import { alignmentsIn, setLevel, sizesIn, spacingOf } from "./dressed-paragraphs.ts";
 import { fieldsIn } from "./fields.ts";
 import { lengthOfLetterhead } from "./typed-letterhead.ts";
 
@@ -198,19 +198,6 @@ async function titleByHand(
     (isCentred || isLarger(last))
     ? title
     : [];
-}
-
-const BEHIND_LEVEL = /^(?:divId|cnfStyle|rPr|sectPr|pPrChange)$/;
-
-/** `level` counts from 0, as Word does. */
-function setLevel(format: Element, level: number): void {
-  remove(...childrenOf(format).filter(({ localName }) => localName === "outlineLvl"));
-  const fresh = elementLike(format, "outlineLvl");
-  fresh.setAttribute("w:val", String(Math.min(8, level)));
-  format.insertBefore(
-    fresh,
-    childrenOf(format).find(({ localName }) => BEHIND_LEVEL.test(localName ?? "")) ?? null,
-  );
 }
 
 /** Its place in a style is before the look of the letters. */

@@ -222,3 +222,16 @@ function addFormats(own: Element, formats: readonly Element[]): void {
     }
   }
 }
+
+const BEHIND_LEVEL = /^(?:divId|cnfStyle|rPr|sectPr|pPrChange)$/;
+
+/** Of a heading, in the format of its paragraph or style. `level` counts from 0, as Word does. */
+export function setLevel(format: Element, level: number): void {
+  remove(...childrenOf(format).filter(({ localName }) => localName === "outlineLvl"));
+  const fresh = elementLike(format, "outlineLvl");
+  fresh.setAttribute("w:val", String(Math.min(8, level)));
+  format.insertBefore(
+    fresh,
+    childrenOf(format).find(({ localName }) => BEHIND_LEVEL.test(localName ?? "")) ?? null,
+  );
+}
