@@ -214,17 +214,17 @@ export async function openToolGate(
       );
       return;
     }
+    // Without an answer, the model's step would wait for ever.
+    const refuse = (error: unknown) => sendJson(response, { message: errorMessage(error) }, 500);
     if (isPlainRecord(body) && typeof body.picture === "string") {
       // Only the plug-in knows the gate's secret, so the record has the form that it sends.
-      void showPicture(body as unknown as ShownPicture).then(
-        (shown) => sendJson(response, shown),
-        (error) => sendJson(response, { message: errorMessage(error) }, 500),
-      );
+      void showPicture(body as unknown as ShownPicture).then((shown) => sendJson(response, shown), refuse);
       return;
     }
     if (isPlainRecord(body) && typeof body.shownDocument === "string") {
-      void readEveryPart(body.shownDocument, MAX_CALL_BYTES).then(({ text }) =>
-        sendJson(response, { allow: true, text } satisfies GateVerdict),
+      void readEveryPart(body.shownDocument, MAX_CALL_BYTES).then(
+        ({ text }) => sendJson(response, { allow: true, text } satisfies GateVerdict),
+        refuse,
       );
       return;
     }
