@@ -71,6 +71,10 @@ function newPlace() {
 
 type Place = ReturnType<typeof newPlace>;
 
+/** A command of the test tells so by an empty file. */
+const untilBegun = ({ workspace }: Place) =>
+  expect.poll(() => existsSync(path.join(workspace, "begun")), { timeout: 20_000 }).toBe(true);
+
 /** Noted as made by the commands, they close nothing, however full this machine's temp folder is. */
 const filesInTemp = () =>
   ["/tmp", tmpdir()].flatMap((folder) => readdirSync(folder).map((name) => path.join(folder, name)));
@@ -312,7 +316,7 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     const reading =
       "for try in {1..200}; do cat pay.txt >/dev/null 2>&1 || break; sleep 0.1; done; cat pay.txt";
     const running = run(`touch begun; ${reading}`, place, "confined");
-    await expect.poll(() => existsSync(path.join(place.workspace, "begun")), { timeout: 20_000 }).toBe(true);
+    await untilBegun(place);
     place.write(".ignore", "# private\npay.txt\n");
     expect((await running).output).toMatch(/denied/);
   });
@@ -324,7 +328,7 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     const [store, guide] = [data.write("any-store/1.json", SECRET), data.write(SKILL, "guide\n")];
     const until = `for try in {1..200}; do cat ${store} >/dev/null 2>&1 || break; sleep 0.1; done`;
     const running = run(
-      `cat ${store}; ${until}; cat ${guide}; echo x > ${guide}`,
+      `cat ${store}; touch begun; ${until}; cat ${guide}; echo x > ${guide}`,
       place,
       "confined",
       {},
@@ -332,6 +336,7 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
       own,
     );
     await run("true", place, "confined", {}, {}, own);
+    await untilBegun(place);
     place.write("pay.txt", SECRET);
     place.write(".ignore", "# private\npay.txt\n");
     expect((await running).output).toMatch(/^secret-words\nguide\n.*Read-only/s);
@@ -355,7 +360,7 @@ describe.skipIf(process.platform !== "linux")("commands in the balanced mode", {
     place.write("pay.txt", SECRET);
     const closing = `touch begun; for try in {1..200}; do cat ${store} >/dev/null 2>&1 || break; sleep 0.1; done`;
     const running = run(closing, place, "confined", {}, {}, own);
-    await expect.poll(() => existsSync(path.join(place.workspace, "begun")), { timeout: 20_000 }).toBe(true);
+    await untilBegun(place);
     const ready = async () => {
       place.write(".ignore", "# private\npay.txt\n");
       await running;
